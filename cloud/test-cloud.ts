@@ -16,6 +16,7 @@ import {
   type AnswerOf,
   type attemptRequests,
   type CloudRequest,
+  chatRequests,
   filled,
   type InputOf,
   type PermissionQuestion,
@@ -154,6 +155,17 @@ export function callerAt(origin: string, cookie = ''): Caller {
     },
   };
 }
+
+/** Has somebody write into a conversation, so that an agent answers them. Answers the id of their message. */
+export async function say(person: Caller, place: { org: string; chat: string }, content = 'Go on') {
+  const words = { role: 'user', content, provider: null, status: 'complete' } as const;
+  return (
+    await person.ask(chatRequests.saveMessage, { ...place, body: { id: randomUUID(), ...words } })
+  ).id;
+}
+
+/** Names a reply that nobody looks at more closely. */
+export const anyReply = () => ({ incidentId: randomUUID(), startId: randomUUID() });
 
 type Claim = InputOf<typeof attemptRequests.claim>['body'];
 

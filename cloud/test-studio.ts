@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { actionRequests, attemptRequests, chatRequests } from '../shared/cloud/index.ts';
-import { desktop, type Person, startTestCloud } from './test-cloud.ts';
+import { desktop, type Person, say, startTestCloud } from './test-cloud.ts';
 
 const NAMES = ['robin', 'june', 'ed', 'clara'] as const;
 export type Name = (typeof NAMES)[number];
@@ -77,7 +77,9 @@ export async function startStudio() {
     async agentDoes(name: Name, operation: string, args: object = {}) {
       const body = { title: 'Work', siteId: site };
       const { id: chat } = await people[name].ask(chatRequests.create, { org, body });
-      return people[name].ask(actionRequests.useTool, { org, chat, body: { operation, ...args } });
+      const incidentId = await say(people[name], { org, chat });
+      const does = { incidentId, operation, ...args };
+      return people[name].ask(actionRequests.useTool, { org, chat, body: does });
     },
   };
 }

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
-import { type Caller, signInCookie } from '../cloud/test-cloud.ts';
+import { anyReply, type Caller, signInCookie } from '../cloud/test-cloud.ts';
 import { chatRequests, studyRequests, websiteAccessRequests } from '../shared/cloud/index.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startApp, startedOnce } from './support/app.ts';
@@ -164,7 +164,7 @@ test.skipIf(!hasSshServer)(
       .execute();
     const body = { title: 'Opening hours', siteId };
     const { id: chat } = await june.ask(chatRequests.create, { org, body });
-    const access = await june.ask(websiteAccessRequests.open, { org, chat, body: {} });
+    const access = await june.ask(websiteAccessRequests.open, { org, chat, body: anyReply() });
 
     const target = { mode: 'production', stagingSiteId: null, instructions: '' };
     const workflow = { operationId: randomUUID(), revision: 0, target };

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories } from '../cloud/seed/index.ts';
-import { type Caller, signInCookie } from '../cloud/test-cloud.ts';
+import { anyReply, type Caller, signInCookie } from '../cloud/test-cloud.ts';
 import type { WorkflowSetupRequest, WorkflowSetupView } from '../shared/bridge/index.ts';
 import {
   actionRequests,
@@ -130,7 +130,7 @@ test.skipIf(!hasSshServer)(
     const access = await person.ask(websiteAccessRequests.open, {
       org: place.orgId,
       chat: chat.id,
-      body: {},
+      body: anyReply(),
     });
     expect(access.context.website.delivery).toMatchObject({
       stagingSiteId,

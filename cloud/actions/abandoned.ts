@@ -46,38 +46,33 @@ export async function releaseAbandoned(database: Database): Promise<void> {
     });
 }
 
-/**
- * When the reply was last heard of that has taken an Action up: by its access, or its own report. What names no reply may
- * be of any in the conversation, unless it is of an attempt.
- */
+/** When the reply was last heard of that has taken an Action up: by its access, or its own report. */
 const lastHeard = sql<Date | null>`greatest(
   (
     select max(renewed_at) from project_runs
-    where chat_id = taken_up_in and (project_runs.incident_id = tasks.incident_id) is not false
-      and not exists (select from task_attempts where run_id = project_runs.id)
+    where chat_id = taken_up_in and project_runs.incident_id = tasks.incident_id
   ),
   (
     select max((reply->>'at')::timestamptz) from messages
-    where chat_id = taken_up_in and reply->>'state' = 'running'
-      and (messages.id = tasks.incident_id) is not false
+    where messages.id = tasks.incident_id and reply->>'state' = 'running'
   )
 )`;
 
 /**
  * Whether another reply carries the Action out at this moment: somebody else's, or one of this person in another
- * conversation or on another computer. An older app names no reply of its own, so that any of its person may be that.
+ * conversation or on another computer.
  */
 export const isCarriedOutElsewhere = async (
   open: Database,
-  { taskId, userId, reply }: { taskId: string; userId: string; reply: string | undefined },
+  taskId: string,
+  reply: string,
 ): Promise<boolean> =>
   (await open
     .selectFrom('tasks')
-    .innerJoin('messages', 'messages.id', 'incident_id')
     .select('tasks.id')
     .where('tasks.id', '=', taskId)
     .where('tasks.status', '=', 'in_progress')
-    .where((eb) => (reply ? eb('messages.id', '!=', reply) : eb('writer_id', '!=', userId)))
+    .where('incident_id', '!=', reply)
     .where(lastHeard, '>', presentSince())
     .executeTakeFirst()) !== undefined;
 

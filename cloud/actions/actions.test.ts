@@ -24,6 +24,7 @@ import {
 import { inTurn } from '../base/one-at-a-time.ts';
 import { EXAMPLE_ACCOUNT, placeExampleRepositories, seedExample } from '../seed/index.ts';
 import {
+  anyReply,
   desktop,
   PASSWORD,
   type Person,
@@ -497,7 +498,7 @@ test('whoever ends an access reads which Actions stop with it, and where their b
     org,
     body: { title: 'Hours', siteId: site },
   });
-  await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  await owner.ask(websiteAccessRequests.open, { org, chat, body: anyReply() });
   expect(await working()).toMatchObject([{ kind: 'conversation' }]);
   // Its reply has ended without a word.
   await cloud.database
@@ -513,7 +514,7 @@ test('an Action works beside a living conversation, and waits for what a convers
     body: { title: 'Hours', siteId: site },
   });
   const chat = { org, chat: chatId };
-  const access = await owner.ask(websiteAccessRequests.open, { ...chat, body: {} });
+  const access = await owner.ask(websiteAccessRequests.open, { ...chat, body: anyReply() });
   const website = await cloud.database
     .selectFrom('websites')
     .innerJoin('members', 'members.workspace_id', 'websites.workspace_id')
@@ -753,7 +754,7 @@ test('an Action says for whose computer it waits, and what keeps that from it', 
     org,
     body: { title: 'Hours', siteId: site },
   });
-  const { id: run } = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const { id: run } = await owner.ask(websiteAccessRequests.open, { org, chat, body: anyReply() });
   expect(await waitsFor(owner)).toMatchObject({ reason: 'replies' });
   const [commands, command] = [commandRecord(cloud, () => null), randomUUID()];
   await commands.begin(command, { accessId: run }, 'wp option update blogname');
@@ -979,7 +980,11 @@ test('a worker reads why it got no page of a website that breaks off in the midd
       org,
       body: { title: 'Menu', siteId: site },
     });
-    const access = await owner.ask(websiteAccessRequests.open, { org, chat: chat.id, body: {} });
+    const access = await owner.ask(websiteAccessRequests.open, {
+      org,
+      chat: chat.id,
+      body: anyReply(),
+    });
     await decide('approve');
     const body = {
       attempt: await claimed(),

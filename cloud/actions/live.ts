@@ -222,8 +222,6 @@ export const ofAction = (task: Task) => sql<boolean>`(
   attempt_id in (select id from task_attempts where task_id = ${task.id}) or ${ofReply(task)}
 )`;
 
-/** Older commands name no reply, and may be of any in their conversation, in which workers’ commands stand, too. */
 const ofReply = ({ taken_up_in, taken_up_at, incident_id }: Task) => sql<boolean>`(
-  chat_id = ${taken_up_in} and begun_at >= ${taken_up_at}
-    and (incident_id = ${incident_id}) is not false and attempt_id is null
+  chat_id = ${taken_up_in} and begun_at >= ${taken_up_at} and incident_id = ${incident_id}
 )`;

@@ -107,6 +107,6 @@ const hasRun = (command: RawBuilder<unknown>) =>
     select from server_commands as command left join task_attempts on task_attempts.id = attempt_id
     where ${command} and case when attempt_id is null
         then command.chat_id = taken_up_in and command.begun_at >= taken_up_at
-          and (command.incident_id = tasks.incident_id) is not false
+          and command.incident_id = tasks.incident_id
         else task_id = tasks.id and task_attempts.phase = 'execute' end
   )`;

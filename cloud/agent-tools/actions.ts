@@ -124,7 +124,7 @@ export const ACTION_OPERATIONS = {
               source: JSON.stringify(CONVERSATION_SOURCE),
               selection: JSON.stringify(selection),
               conversation_id: chat.id,
-              incident_id: place.incidentId ?? null,
+              incident_id: place.incidentId,
             })
             .returningAll()
             .executeTakeFirstOrThrow();
@@ -166,7 +166,7 @@ export const ACTION_OPERATIONS = {
           'Only a person approves this Action or takes it up again, on its page.',
         );
         const isQueued = status === 'queued' && task.status !== 'queued';
-        const incident_id = place.incidentId ?? null;
+        const incident_id = place.incidentId;
         const isUnderWay = task.status === 'in_progress';
         const isHere =
           isUnderWay && task.taken_up_in === place.chat.id && task.incident_id === incident_id;
@@ -232,7 +232,7 @@ async function changed(
         409,
         'A worker is carrying out this Action. What it shall know belongs into the Action’s own conversation.',
       );
-    if (await isInOthersHands(open, place, task))
+    if (await isCarriedOutElsewhere(open, task.id, place.incidentId))
       throw new Refusal(
         409,
         'Another reply, of this person or of somebody else, is carrying out this Action at this moment. Do nothing of it yourself, and tell the person.',
@@ -277,24 +277,13 @@ export const isInHand = async (database: Database, { id, status, waiting, error 
     .where('ended_at', 'is', null)
     .executeTakeFirst()) !== undefined;
 
-const isInOthersHands = (
-  database: Database,
-  { user, incidentId, isNamed }: AgentProject,
-  { id: taskId }: Task,
-) =>
-  isCarriedOutElsewhere(database, {
-    taskId,
-    userId: user.id,
-    reply: isNamed ? incidentId : undefined,
-  });
-
 /** An Action as agents read it: also what was last recorded of it, and whether they may go on with it. */
 async function agentTask(place: AgentProject, task: Task) {
   const { database } = place.services;
   const [known] = await withProgress(place, [task]);
   const workerActive =
     ((await isInHand(database, task)) && !(await silenceOf(database, task))) ||
-    (await isInOthersHands(database, place, task));
+    (await isCarriedOutElsewhere(database, task.id, place.incidentId));
   return { ...known, workerActive };
 }
 

@@ -18,9 +18,11 @@ import type { Mail } from '../base/mail.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import { mailSupportMessages } from '../support/index.ts';
 import {
+  anyReply,
   type Caller,
   desktop,
   PASSWORD,
+  say,
   signInCookie,
   startTestCloud,
   type TestCloud,
@@ -50,10 +52,18 @@ afterAll(() => cloud.close());
 
 const newChat = async (siteId: string | null, title = 'Work', person = owner) =>
   (await person.ask(chatRequests.create, { org, body: { title, siteId } })).id;
-const said = async (chat: string, person = owner) => {
-  const message = { role: 'user', content: 'Do it', provider: null, status: 'complete' } as const;
-  const body = { id: randomUUID(), ...message };
-  return (await person.ask(chatRequests.saveMessage, { org, chat, body })).id;
+const said = (chat: string, person = owner) => say(person, { org, chat });
+
+const replies = new Map<string, Promise<string>>();
+/** The message that the agent of a conversation answers. */
+function answered(chat: string) {
+  const message = replies.get(chat) ?? said(chat);
+  replies.set(chat, message);
+  return message;
+}
+const open = async (chat: string) => {
+  const body = { incidentId: await answered(chat), startId: randomUUID() };
+  return owner.ask(websiteAccessRequests.open, { org, chat, body });
 };
 
 const run = { deviceId: randomUUID(), selection: { provider: 'codex', model: 'm' } };
@@ -70,7 +80,7 @@ const use = async (chat: string, operation: string, args: object = {}) =>
   (await owner.ask(actionRequests.useTool, {
     org,
     chat,
-    body: { operation, ...args },
+    body: { incidentId: await answered(chat), operation, ...args },
   })) as Answer;
 
 test('an Action is made once, keeps its last progress, and waits for the person after a stopped reply', async () => {
@@ -100,11 +110,11 @@ test('an Action is made once, keeps its last progress, and waits for the person 
   });
   expect((await use(chat, 'progress', { ...progress, status: 'done' })).error).toContain('status');
 
-  const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const access = await open(chat);
   const commands = commandRecord(cloud, () => null);
   const command = randomUUID();
   await commands.begin(command, { accessId: access.id }, 'wp option update blogname');
-  const message = randomUUID();
+  const message = await answered(chat);
   await owner.ask(replyRequests.settleReply, { org, chat, message, body: { canceled: true } });
   expect(await use(chat, 'task', { id })).toMatchObject({
     status: 'waiting_for_user',
@@ -134,11 +144,11 @@ test('an Action waits for the person when the computer of its conversation never
   const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
   const { id } = made.task as unknown as { id: string };
   await use(chat, 'progress', { id, revision: 1, status: 'in_progress' });
-  const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const access = await open(chat);
   const page = async () => (await owner.ask(actionRequests.read, { org, task: id })).task;
   expect(await page()).toMatchObject({ status: 'in_progress' });
   // A worker of the Action that is talked about there is no sign of the reply.
-  const worker = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const worker = await owner.ask(websiteAccessRequests.open, { org, chat, body: anyReply() });
   const other = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
   const { id: task_id } = other.task as unknown as { id: string };
   const { user } = await owner.ask(accountRequests.me, {});
@@ -179,7 +189,7 @@ test('what a reply has not finished waits for the person, and in Backlog what it
 
 test('a restore undoes what was done since the backup, and not the Action that records it', async () => {
   const chat = await newChat(bakery);
-  const access = await owner.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const access = await open(chat);
   const commands = commandRecord(cloud, () => null);
   const runs = async (command: string) => {
     const id = randomUUID();

@@ -18,10 +18,6 @@ export async function assertAsked(
   if (!message) throw notFound('message');
 }
 
-/** The message that an agent answers whose app doesn’t say it: the last one that its person wrote there. */
-export const lastAsked = async (database: Database, place: PersonsChat) =>
-  (await writtenBy(database, place).orderBy('position', 'desc').limit(1).executeTakeFirst())?.id;
-
 /** What the person wrote in a conversation. Older messages name no writer: they are its owner’s. */
 export const writtenBy = (database: Database, { userId, chatId }: PersonsChat) =>
   database

@@ -7,7 +7,7 @@ export {
   runAppOperation,
   SERVICE_OPERATIONS,
 } from './app-operations/index.ts';
-export { assertAsked, lastAsked } from './asked.ts';
+export { assertAsked } from './asked.ts';
 export { type AgentProject, operation, projectSite, projectSites } from './operation.ts';
 export { settleReplies } from './settle.ts';
 export { PROJECT_OPERATIONS, useWorkflowTool } from './tool.ts';

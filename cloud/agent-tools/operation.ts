@@ -11,10 +11,8 @@ export interface AgentProject {
   access: Access;
   user: User;
   chat: Pick<Row<'chats'>, 'id' | 'site_id' | 'hosting_id'>;
-  /** The person's message that its reply answers. Without any, an older app asks in a conversation that has none. */
-  incidentId: string | undefined;
-  /** Whether its app has said so. For an older one that is the last message that the person wrote there. */
-  isNamed: boolean;
+  /** The person's message that its reply answers. */
+  incidentId: string;
   /** The questions to which the person has said yes. */
   permitted: readonly string[];
 }

@@ -15,6 +15,7 @@ import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
   type Caller,
   PASSWORD,
+  say,
   signInCookie,
   startTestCloud,
   type TestCloud,
@@ -57,11 +58,7 @@ const newChat = async (name?: string) => {
 };
 
 /** What the person has written there for the agent. */
-async function incidentIn(chat: string) {
-  const content = { content: 'Do it', provider: null, status: 'complete', role: 'user' } as const;
-  const body = { id: randomUUID(), ...content };
-  return (await owner.ask(chatRequests.saveMessage, { org, chat, body })).id;
-}
+const incidentIn = (chat: string) => say(owner, { org, chat });
 
 interface Answer {
   status: number;
@@ -418,11 +415,12 @@ test('a person reads whose a repository is before an agent gives it to a website
 test('in General work for a website is asked about once somebody is to do it, and permits no command', async () => {
   const chat = await newChat();
   const { id: siteId, skill } = siteOf('Orchard Lane');
+  const incidentId = await incidentIn(chat);
   const use = async (operation: string, input: object, permitted: string[] = []) =>
     (await owner.send(actionRequests.useTool, {
       org,
       chat,
-      body: { operation, permitted, ...input },
+      body: { incidentId, operation, permitted, ...input },
     })) as Answer & { task: { id: string; revision: number } };
   const fields = { title: 'Soup', details: '', priority: 'low', acceptance: '', risks: '' };
   const noted = async (defer: boolean) =>

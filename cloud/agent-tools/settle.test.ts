@@ -12,6 +12,7 @@ import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
   type Caller,
   PASSWORD,
+  say,
   signInCookie,
   startTestCloud,
   type TestCloud,
@@ -61,23 +62,17 @@ async function together() {
     .executeTakeFirstOrThrow();
   const { id: chat } = await robin.ask(actionRequests.openChat, { org, task });
   const place = { org, chat };
-  async function ask(person: Caller) {
-    const id = randomUUID();
-    const words = { role: 'user', content: 'Soup?', provider: null, status: 'complete' } as const;
-    await person.ask(chatRequests.saveMessage, { ...place, body: { id, ...words } });
-    return id;
-  }
+  const ask = (person: Caller) => say(person, place);
   const [asked, askedByJune] = [await ask(robin), await ask(june)];
-  const progress = (person: Caller, message: string, revision = 1) =>
-    person.ask(actionRequests.useReplyTool, {
+  const progress = (person: Caller, incidentId: string, revision = 1) =>
+    person.ask(actionRequests.useTool, {
       ...place,
-      message,
-      body: { operation: 'progress', id: task, revision, status: 'in_progress' },
+      body: { incidentId, operation: 'progress', id: task, revision, status: 'in_progress' },
     }) as Promise<{ error?: string }>;
   expect((await progress(robin, asked)).error).toBeUndefined();
   const { id: run } = await robin.ask(websiteAccessRequests.open, {
     ...place,
-    body: { incidentId: asked },
+    body: { incidentId: asked, startId: randomUUID() },
   });
   const standing = async () => (await robin.ask(actionRequests.read, { org, task })).task.status;
   return { place, asked, askedByJune, ask, progress, run, standing };
@@ -149,7 +144,8 @@ test.each<{ end: string; happens: (now: Together) => Promise<unknown> }>([
 
 test('an Action of a computer that never comes back waits for people, though a colleague goes on talking there', async () => {
   const { place, run, standing, askedByJune } = await together();
-  await june.ask(websiteAccessRequests.open, { ...place, body: { incidentId: askedByJune } });
+  const body = { incidentId: askedByJune, startId: randomUUID() };
+  await june.ask(websiteAccessRequests.open, { ...place, body });
   await june.ask(replyRequests.report, {
     ...place,
     message: askedByJune,

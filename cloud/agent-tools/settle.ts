@@ -35,13 +35,14 @@ async function putOffUnbegun(database: Database, ended: EndedReplies) {
     });
 }
 
-/** The Actions that bear these replies’ names. One without a name may be any reply’s of its conversation. */
+/** The Actions that bear these replies’ names. */
 function begunBy(database: Database, { chatId, userId, incidentId }: EndedReplies) {
   const tasks = database.selectFrom('tasks').select(['id', 'incident_id']);
   if (!userId) return tasks;
   const own = writtenBy(database, { chatId, userId });
-  const named = incidentId ? own.where('messages.id', '=', incidentId) : own;
-  return tasks.where(({ or, eb }) =>
-    or([eb('incident_id', 'is', null), eb('incident_id', 'in', named)]),
+  return tasks.where(
+    'incident_id',
+    'in',
+    incidentId ? own.where('messages.id', '=', incidentId) : own,
   );
 }

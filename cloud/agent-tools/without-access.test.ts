@@ -21,6 +21,7 @@ import {
   desktop,
   PASSWORD,
   type Person,
+  say,
   signInCookie,
   startTestCloud,
   type TestCloud,
@@ -196,7 +197,11 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
       org,
       body: { title: 'Plugins', siteId: live.id },
     });
-    const progress = { operation: 'progress', id: task, revision: 1, status: 'in_progress' };
+    const incidentId = await say(ben, { org, chat });
+    const progress = {
+      ...{ incidentId, operation: 'progress', id: task },
+      ...{ revision: 1, status: 'in_progress' },
+    };
     const { answer } = await cloud.database.transaction().execute(async (open) => {
       await lockedTask(open, task);
       const answer = ben.send(actionRequests.useTool, { org, chat, body: progress });
@@ -306,10 +311,18 @@ test.each([
     const tried = { state: 'all', siteId: staging.id, at: backup.at, backup };
     const taken = { status: 'backlog', phase: 'qa', live: JSON.stringify(tried) } as const;
     await cloud.database.updateTable('tasks').set(taken).execute();
-    const progress = { operation: 'progress', id: task, revision: 1, status: 'in_progress' };
+    const incidentId = await say(ben, { org, chat });
+    const progress = {
+      ...{ incidentId, operation: 'progress', id: task },
+      ...{ revision: 1, status: 'in_progress' },
+    };
     await ben.ask(actionRequests.useTool, { org, chat, body: progress });
     if (hasWorked) {
-      const { id: runId } = await ben.ask(websiteAccessRequests.open, { org, chat, body: {} });
+      const { id: runId } = await ben.ask(websiteAccessRequests.open, {
+        org,
+        chat,
+        body: { incidentId, startId },
+      });
       const [commands, id] = [commandRecord(cloud, () => null), randomUUID()];
       await commands.begin(id, { accessId: runId }, 'wp plugin update --all');
       await commands.end(id, 0);

@@ -15,6 +15,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
 import {
+  anyReply,
   type Caller,
   PASSWORD,
   type Person,
@@ -184,7 +185,7 @@ test('a person goes on with their setup from another computer, unless it is answ
   expect(await change('takeOver', here, colleague)).toMatchObject({ status: 403 });
 
   const chat = { org: place.org, chat: asker.chatId };
-  const run = await owner.ask(websiteAccessRequests.open, { ...chat, body: {} });
+  const run = await owner.ask(websiteAccessRequests.open, { ...chat, body: anyReply() });
   for (const action of ['takeOver', 'cancel'] as const)
     expect((await change(action)).error).toContain('still at work');
   await owner.ask(websiteAccessRequests.end, { org: place.org, run: run.id });
@@ -223,7 +224,7 @@ test('two computers with one copied profile have one agent at work on a setup', 
         const { startId } = start;
         const { id: run } = await owner.ask(websiteAccessRequests.open, {
           ...chat,
-          body: { startId },
+          body: { ...anyReply(), startId },
         });
         return () => owner.ask(websiteAccessRequests.end, { org: place.org, run });
       },
@@ -385,7 +386,11 @@ test('what was assessed counts no more once the setup has changed', async () => 
 test('a setup waits for other conversations’ replies, and not for its own or an open terminal', async () => {
   const { context, asker } = await prepared();
   const isWaiting = async () => (await context()).waitingForResponses;
-  await owner.ask(websiteAccessRequests.open, { org: place.org, chat: asker.chatId, body: {} });
+  await owner.ask(websiteAccessRequests.open, {
+    org: place.org,
+    chat: asker.chatId,
+    body: anyReply(),
+  });
   await owner.ask(websiteAccessRequests.terminalAccess, place);
   expect(await isWaiting()).toBe(false);
   const { id: chat } = await colleague.ask(chatRequests.create, {
@@ -395,7 +400,7 @@ test('a setup waits for other conversations’ replies, and not for its own or a
   const run = await colleague.ask(websiteAccessRequests.open, {
     org: place.org,
     chat,
-    body: {},
+    body: anyReply(),
   });
   expect(await isWaiting()).toBe(true);
   await colleague.ask(websiteAccessRequests.end, { org: place.org, run: run.id });

@@ -14,7 +14,7 @@ import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
 import { readToolDefinitions } from '../actions/index.ts';
 import { PROJECT_OPERATIONS } from '../agent-tools/index.ts';
 import { APP_OPERATIONS, REPEATING_OPERATIONS, ROUTES } from '../routes/index.ts';
-import { PASSWORD, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { PASSWORD, type Person, say, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { inputsOf, inputsWithOne, sampleOf, schemaOf } from '../test-requests.ts';
 import { fillTables, namingOf, type Place, wordsIn } from '../test-rows.ts';
 import { saveServerSecret } from '../website-server/index.ts';
@@ -212,18 +212,16 @@ test.each(GUESTS)(
     const tools = Object.entries({ ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS });
     for (const siteId of [own.ids.websites ?? '', null]) {
       const { id: chat } = await ask(chatRequests.create, { org, body: { title: 'Work', siteId } });
-      const message = randomUUID();
-      const said = { role: 'user', content: 'Go on', provider: null, status: 'complete' } as const;
-      await ask(chatRequests.saveMessage, { org, chat, body: { ...said, id: message } });
-      const from = { sourceChatId: chat, incidentId: message };
+      const incidentId = await say(people[name], { org, chat });
+      const from = { sourceChatId: chat, incidentId };
       for (const [place, isWhole] of [
         [own, false],
         [own, true],
         [places.robin, true],
       ] as const) {
         for (const [operation, { input }] of tools) {
-          const body = asked(operation, input, place, isWhole);
-          await asks(name, actionRequests.useReplyTool, { org, chat, message, body }, operation);
+          const body = { ...asked(operation, input, place, isWhole), incidentId };
+          await asks(name, actionRequests.useTool, { org, chat, body }, operation);
         }
         for (const [operation, { input }] of Object.entries(APP_OPERATIONS)) {
           const sent = { data: {}, ...asked(operation, input, place, isWhole) };

@@ -43,6 +43,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { ROUTES } from '../routes/index.ts';
 import {
+  anyReply,
   type Caller,
   desktop,
   type Person,
@@ -349,12 +350,10 @@ const ACTION_CASES: readonly Case[] = [
     site: otherSite,
     body: { execute: false, revision: 0 },
   }),
-  refusal(actionRequests.useTool, ownerOnly, { org, chat, body: { operation: 'task' } }),
-  refusal(actionRequests.useReplyTool, ownerOnly, {
+  refusal(actionRequests.useTool, ownerOnly, {
     org,
     chat,
-    message,
-    body: { operation: 'task' },
+    body: { incidentId: message, operation: 'task' },
   }),
   refusal(
     attemptRequests.claim,
@@ -790,7 +789,7 @@ const CASES: readonly Case[] = [
     body: { replyId: entry, state: 'running' },
   }),
   refusal(replyRequests.settleReply, ownerOnly, { org, chat, message, body: { canceled: true } }),
-  refusal(websiteAccessRequests.open, ownerOnly, { org, chat, body: {} }),
+  refusal(websiteAccessRequests.open, ownerOnly, { org, chat, body: anyReply() }),
   refusal(websiteAccessRequests.renew, ownerOnly, { org, run: entry }),
   refusal(websiteAccessRequests.end, { stranger: 404 }, { org, run: entry }),
   refusal(websiteAccessRequests.leave, { stranger: 404 }, { org, run: entry }),

@@ -1,4 +1,3 @@
-import type { z } from 'zod';
 import {
   type actionRequests,
   type attemptRequests,
@@ -52,13 +51,7 @@ import {
   waitsFor,
   writeToWorker,
 } from '../actions/index.ts';
-import {
-  type AgentProject,
-  assertAsked,
-  lastAsked,
-  PROJECT_OPERATIONS,
-  useWorkflowTool,
-} from '../agent-tools/index.ts';
+import { assertAsked, PROJECT_OPERATIONS, useWorkflowTool } from '../agent-tools/index.ts';
 import { chatRecord } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
 import { tryRefused } from '../hostings/index.ts';
@@ -212,17 +205,17 @@ export const actionRoutes: Routes<typeof actionRequests> = {
     return {};
   }),
 
-  useReplyTool: inWorkspace('see', async (request) => {
-    const { database, parts, user } = request;
-    const messageId = parts.message;
-    await assertAsked(database, { userId: user.id, chatId: parts.chat, messageId });
-    return useTool(request, { incidentId: messageId, isNamed: true });
-  }),
-
   useTool: inWorkspace('see', async (request) => {
-    const { database, parts, user } = request;
-    const incidentId = await lastAsked(database, { userId: user.id, chatId: parts.chat });
-    return useTool(request, { incidentId, isNamed: false });
+    const { database, parts, user, access, body } = request;
+    const { permitted, incidentId, ...asked } = body;
+    await assertAsked(database, { userId: user.id, chatId: parts.chat, messageId: incidentId });
+    const chat = await database
+      .selectFrom('chats')
+      .select(['id', 'site_id', 'hosting_id'])
+      .where('id', '=', parts.chat)
+      .executeTakeFirstOrThrow();
+    const place = { services: request, access, user, chat, incidentId, permitted };
+    return useWorkflowTool(OPERATIONS, place, asked);
   }),
 };
 
@@ -401,25 +394,6 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     return {};
   }),
 };
-
-type ToolRequest = Services & {
-  parts: { chat: string };
-  user: User;
-  access: Access;
-  body: z.output<typeof actionRequests.useTool.body>;
-};
-
-async function useTool(request: ToolRequest, reply: Pick<AgentProject, 'incidentId' | 'isNamed'>) {
-  const { database, parts, user, access, body } = request;
-  const { permitted, ...asked } = body;
-  const chat = await database
-    .selectFrom('chats')
-    .select(['id', 'site_id', 'hosting_id'])
-    .where('id', '=', parts.chat)
-    .executeTakeFirstOrThrow();
-  const place = { services: request, access, user, chat, permitted, ...reply };
-  return useWorkflowTool(OPERATIONS, place, asked);
-}
 
 const seenSites = async (database: Database, access: Access, siteId: string | undefined) =>
   (await visibleSites(database, access)).filter((id) => !siteId || id === siteId);

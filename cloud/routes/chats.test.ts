@@ -8,7 +8,7 @@ import {
   websiteAccessRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { anyReply, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
 let ana: Person;
@@ -147,7 +147,7 @@ test('the first conversation of a website is opened again until something was sa
   const { context } = await ana.ask(websiteAccessRequests.open, {
     org,
     chat: first.id,
-    body: {},
+    body: anyReply(),
   });
   expect(context.onboarding).toEqual({
     skill: 'brightfen-onboarding',

@@ -8,7 +8,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { websitesNamed } from '../../shared/named-websites/index.ts';
 import { EXAMPLE_ACCOUNT, seedExample } from '../seed/index.ts';
-import { desktop, PASSWORD, signInCookie, startTestCloud } from '../test-cloud.ts';
+import { anyReply, desktop, PASSWORD, signInCookie, startTestCloud } from '../test-cloud.ts';
 import { saveServerSecret } from '../website-server/index.ts';
 
 /** Robin at a workspace whose Harbor Bakery has neighbours, on a server that doesn’t answer now. */
@@ -127,7 +127,11 @@ test('an agent is kept from a website that was only found on its server', async 
     org,
     body: { title: 'Menu', siteId: site.id },
   });
-  const access = await robin.ask(websiteAccessRequests.open, { org, chat: chat.id, body: {} });
+  const access = await robin.ask(websiteAccessRequests.open, {
+    org,
+    chat: chat.id,
+    body: anyReply(),
+  });
   expect(await asked(access.id ?? '')).toEqual([
     'https://northtrail.example',
     'https://lanternbooks.example',
@@ -158,7 +162,7 @@ test('a neighbour that the person may not see is named by its folder alone', asy
   const place = { org: workspace_id };
   const body = { title: 'Menu', siteId: site.id };
   const { id: chat } = await ben.ask(chatRequests.create, { ...place, body });
-  const access = await ben.ask(websiteAccessRequests.open, { ...place, chat, body: {} });
+  const access = await ben.ask(websiteAccessRequests.open, { ...place, chat, body: anyReply() });
   const run = access.id ?? '';
   const { websites } = await ben.ask(websiteAccessRequests.surroundings, { ...place, run });
   const trail = '/home/studio/northtrail.example/public_html';
@@ -184,7 +188,7 @@ test('whoever works by the website’s own login is told nothing of neighbours t
   const place = { org: workspace_id };
   const body = { title: 'Menu', siteId: site_id };
   const { id: chat } = await clara.ask(chatRequests.create, { ...place, body });
-  const access = await clara.ask(websiteAccessRequests.open, { ...place, chat, body: {} });
+  const access = await clara.ask(websiteAccessRequests.open, { ...place, chat, body: anyReply() });
   const run = access.id ?? '';
   const told = await clara.ask(websiteAccessRequests.surroundings, { ...place, run });
   expect(JSON.stringify(told)).not.toContain('northtrail');
@@ -221,7 +225,11 @@ test('nobody claims a neighbour’s place for a hosting of their own, and leads 
     .execute();
 
   const chat = await robin.ask(chatRequests.create, { org, body: { title: 'Menu', siteId: live } });
-  const access = await robin.ask(websiteAccessRequests.open, { org, chat: chat.id, body: {} });
+  const access = await robin.ask(websiteAccessRequests.open, {
+    org,
+    chat: chat.id,
+    body: anyReply(),
+  });
   const run = access.id ?? '';
   const surroundings = await robin.ask(websiteAccessRequests.surroundings, { org, run });
   const named = websitesNamed(`cat ${theirs}/wp-config.php`, surroundings);
@@ -252,7 +260,7 @@ test.each([
   const org = site.workspace_id;
   const body = { title: 'Menu', siteId: site.id };
   const { id: chat } = await robin.ask(chatRequests.create, { org, body });
-  const { context } = await robin.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  const { context } = await robin.ask(websiteAccessRequests.open, { org, chat, body: anyReply() });
   expect(Object(context.website).delivery).toMatchObject({ stagingSiteId: staging.id });
   expect(Object(context.website).delivery.stagingFolder).toBe(told);
   await cloud.close();

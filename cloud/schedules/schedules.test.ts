@@ -16,6 +16,7 @@ import {
   desktop,
   PASSWORD,
   type Person,
+  say,
   signInCookie,
   startTestCloud,
   type TestCloud,
@@ -558,6 +559,7 @@ test('an agent that asks for a run by the id of an earlier one reads that nothin
   const { id } = await save();
   await securityAgent();
   const chat = await owner.ask(chatRequests.create, { org, body: { title: 'Menu', siteId: site } });
+  const incidentId = await say(owner, { org, chat: chat.id });
   const earlier = { requestId: randomUUID(), revision: 1 };
   const runs = {
     'schedule-action': { id, settings: { ...earlier, action: 'run' } },
@@ -568,7 +570,7 @@ test('an agent that asks for a run by the id of an earlier one reads that nothin
       owner.ask(actionRequests.useTool, {
         org,
         chat: chat.id,
-        body: { operation, ...input, settings },
+        body: { incidentId, operation, ...input, settings },
       });
     const first = await ask();
     expect(first).not.toHaveProperty('note');

@@ -8,7 +8,7 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { hashOf } from '../../shared/hash.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { anyReply, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
 let ana: Person;
@@ -47,7 +47,7 @@ async function reply() {
   const { id: runId } = await ana.ask(websiteAccessRequests.open, {
     org: place.org,
     chat,
-    body: {},
+    body: anyReply(),
   });
   const read = (update = false) =>
     ana.ask(studyRequests.prepare, { ...place, body: { update, runId } });
@@ -192,7 +192,7 @@ test('a colleague reads whose Study runs, and starts no second one beside it', a
   const { id: runId } = await mia.ask(websiteAccessRequests.open, {
     org: place.org,
     chat,
-    body: {},
+    body: anyReply(),
   });
   const begin = () => mia.send(studyRequests.prepare, { ...place, body: { update: false, runId } });
   expect(await begin()).toMatchObject({ status: 409, error: expect.stringContaining('ana is') });

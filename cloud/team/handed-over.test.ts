@@ -12,7 +12,7 @@ import {
   websiteSourceRequests,
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
-import { desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { anyReply, desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 const REPOSITORY = 'agency/shop';
 const UNVERIFIED = /^Connect your own GitHub account and verify access/;
@@ -143,7 +143,7 @@ test('nobody has work done on a handed-over website before their account may wri
   await member.ask(chatRequests.saveMessage, { org, chat, body: { id: incidentId, ...words } });
   const everyWay = async () => [
     await reply(),
-    await member.send(websiteAccessRequests.open, { org, chat, body: {} }),
+    await member.send(websiteAccessRequests.open, { org, chat, body: anyReply() }),
     await member.send(websiteAccessRequests.generalAccess, {
       ...place,
       body: { sourceChatId: chat, incidentId, requestId: randomUUID() },

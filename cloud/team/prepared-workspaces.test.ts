@@ -12,7 +12,7 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
-import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { anyReply, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
 let cloud: TestCloud;
 let support: Person;
@@ -139,7 +139,7 @@ test('support prepares a workspace once, its client claims it, and lets support 
 
   const conversation = { org, body: { title: 'Shop', siteId: site.id } };
   const { id: chat } = await support.ask(chatRequests.create, conversation);
-  await support.ask(websiteAccessRequests.open, { org, chat, body: {} });
+  await support.ask(websiteAccessRequests.open, { org, chat, body: anyReply() });
   expect((await stateFor(client)).activity?.[0]).toMatchObject({
     action: 'support.worked on website',
     target_id: site.id,

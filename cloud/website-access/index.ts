@@ -25,9 +25,9 @@ interface Request {
   siteId: string;
   chatId?: string;
   /** The message whose reply works with it. */
-  incidentId?: string | undefined;
+  incidentId?: string;
   /** Of the app that the work runs in. */
-  startId?: string | undefined;
+  startId?: string;
   isOfAction?: boolean;
   /** The caller's own id: asked again, it gets the same access while that lives. */
   requestId?: string;

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { ServiceConnectorRequest } from '../../shared/bridge/index.ts';
+import { actionRequests } from '../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../shared/errors/index.ts';
 import { hashOf } from '../../shared/hash.ts';
 import type { ProviderRequest, RunEvent, RunInput } from '../../shared/runs/index.ts';
 import type { AppStart } from '../account/app-start/index.ts';
 import type { Session } from '../account/session/index.ts';
-import { type AgentToolOptions, type Permissions, useReplyTool } from '../ai/agent-tools/index.ts';
+import type { AgentToolOptions, Permissions } from '../ai/agent-tools/index.ts';
 import type {
   AgentTools,
   AiTools,
@@ -14,7 +15,7 @@ import type {
   SessionDescriptor,
 } from '../ai/providers/index.ts';
 import type { ToolGroup } from '../ai/tool-group/index.ts';
-import { boundTo } from '../cloud/call/index.ts';
+import { ask, boundTo } from '../cloud/call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context/save/index.ts';
 import { chatProviderPrompts, type WorkingFolders } from '../context/working-folder/index.ts';
 import type { HostingBrowser } from '../hostings/browser/index.ts';
@@ -199,7 +200,11 @@ async function startReply(run: Run) {
     chatId,
     signal,
     read: (id) =>
-      useReplyTool(api, { orgId, chatId, incidentId: turn.answered.id }, { operation: 'task', id }),
+      ask(api, actionRequests.useTool, {
+        org: orgId,
+        chat: chatId,
+        body: { operation: 'task', id, incidentId: turn.answered.id },
+      }),
   });
   const connecting = {
     id: randomUUID(),

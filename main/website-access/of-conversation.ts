@@ -40,13 +40,7 @@ export async function openConversationAccess(
   const opening = accesses.open({
     person,
     orgId,
-    ask: (api) =>
-      chatProject(
-        (path, method, body) => api(path, method, { ...(body as object), incidentId, startId }),
-        orgId,
-        chat.id,
-        chat,
-      ),
+    ask: (api) => chatProject(api, orgId, chat, { incidentId, startId }),
     signal,
     lost,
   });

@@ -469,7 +469,6 @@ const activityFeed = z.object({
 export type TaskActivityFeed = z.infer<typeof activityFeed>;
 
 const anything = z.unknown();
-const agentsOperation = z.looseObject({ operation: z.string(), permitted });
 const MOST_FILE_BYTES = 4 * 1024 * 1024;
 
 /** What people do. */
@@ -605,14 +604,8 @@ export const actionRequests = {
    * What an agent does for the reply to this message: what it takes up ends with that reply. It can put right what an
    * answer with `error` says.
    */
-  useReplyTool: request(
-    'POST',
-    '/api/workspaces/{org}/workflow/chats/{chat}/messages/{message}/tool',
-    { body: agentsOperation, answer: anything },
-  ),
-  /** The same from older apps, which don’t say for which reply. */
   useTool: request('POST', '/api/workspaces/{org}/workflow/chats/{chat}/tool', {
-    body: agentsOperation,
+    body: z.looseObject({ incidentId: id, operation: z.string(), permitted }),
     answer: anything,
   }),
 };

@@ -56,9 +56,9 @@ const surroundings = z.object({
 export const websiteAccessRequests = {
   open: request('POST', '/api/workspaces/{org}/chats/{chat}/project-runs', {
     body: z.strictObject({
-      incidentId: id.optional(),
+      incidentId: id,
       /** Of the app that answers. */
-      startId: id.optional(),
+      startId: id,
     }),
     answer: websiteAccess,
   }),

@@ -13,7 +13,6 @@ export { currentExploration } from './app/index.ts';
 export { serviceConnectorTools, siteConnectorTools } from './connectors/index.ts';
 export type { AgentToolOptions } from './options.ts';
 export { createPermissions, type Permissions } from './permissions.ts';
-export { useReplyTool } from './use-reply-tool.ts';
 export { type WorkStanding, websiteWork } from './website-work.ts';
 export { demandPermission, demandYes, withPermission } from './with-permission.ts';
 

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
+import { actionRequests } from '../../../shared/cloud/index.ts';
 import type { JsonObject } from '../../../shared/parsed.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
+import { ask } from '../../cloud/call/index.ts';
 import { isRefusal } from '../tool-group/index.ts';
 import type { AgentToolOptions } from './options.ts';
 import { currentPerson } from './person.ts';
 import { defined, type Tool } from './tool.ts';
-import { useReplyTool } from './use-reply-tool.ts';
 import { withPermission } from './with-permission.ts';
 import { PROJECT_TOOLS, SCHEDULE_TOOLS, type WorkflowTool } from './workflow-table.ts';
 
@@ -19,15 +20,19 @@ const toolsOf = (tools: readonly WorkflowTool[], options: AgentToolOptions): Too
     async run(args) {
       if (operation === 'create' && !z.guid().safeParse(args.requestId).success)
         throw new SafeToolError(NO_REQUEST_ID);
-      const { showStep } = options;
+      const { api, orgId, chatId, incidentId, showStep } = options;
       await currentPerson(options);
       const shown = { id: randomUUID(), name: step };
       showStep({ ...shown, state: 'running' });
       try {
-        const sent = { ...args, ...filledIn(operation, args, options), operation };
+        const sent = { ...args, ...filledIn(operation, args, options), operation, incidentId };
         const wanted = `${operation} ${JSON.stringify(args, null, 2)}`;
         const answer = await withPermission(options, wanted, (permitted) =>
-          useReplyTool(options.api, options, { ...sent, permitted }),
+          ask(api, actionRequests.useTool, {
+            org: orgId,
+            chat: chatId,
+            body: { ...sent, permitted },
+          }),
         );
         showStep({ ...shown, state: isRefusal(answer) ? 'failed' : 'complete' });
         return answer;

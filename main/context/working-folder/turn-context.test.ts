@@ -48,11 +48,13 @@ test('a conversation only gets the website that it belongs to', async () => {
     requests.push([path, method, body]);
     return run;
   };
-  expect(await chatProject(api, 'o', 'c', { site_id: null })).toBeNull();
+  const reply = { incidentId: 'm', startId: 's' };
+  const project = (site_id: string | null) => chatProject(api, 'o', { id: 'c', site_id }, reply);
+  expect(await project(null)).toBeNull();
   expect(requests).toEqual([]);
-  expect(await chatProject(api, 'o', 'c', { site_id: 'w' })).toEqual(run);
-  expect(requests).toEqual([['/api/workspaces/o/chats/c/project-runs', 'POST', {}]]);
-  await expect(chatProject(api, 'o', 'c', { site_id: 'other' })).rejects.toThrow(
+  expect(await project('w')).toEqual(run);
+  expect(requests).toEqual([['/api/workspaces/o/chats/c/project-runs', 'POST', reply]]);
+  await expect(project('other')).rejects.toThrow(
     'The saved conversation’s website tools could not be admitted.',
   );
 });

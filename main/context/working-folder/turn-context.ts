@@ -29,11 +29,11 @@ const admittedProject = reading(
 export async function chatProject(
   api: WorkspaceApi,
   orgId: string,
-  chatId: string,
-  chat: { site_id: string | null },
+  chat: { id: string; site_id: string | null },
+  reply: { incidentId: string; startId: string },
 ): Promise<GrantedAccess | null> {
   if (!chat.site_id) return null;
-  const project = await ask(api, admittedProject, { org: orgId, chat: chatId, body: {} });
+  const project = await ask(api, admittedProject, { org: orgId, chat: chat.id, body: reply });
   if (project?.context.website.id !== chat.site_id)
     throw new Error(
       'The saved conversation’s website tools could not be admitted. Retry this response; your hosting connection was not removed.',

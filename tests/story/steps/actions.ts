@@ -12,6 +12,7 @@ import { type Action, type Attempt, lookAround, type Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
 import { SOURCE_FILE } from './code.ts';
 import { wordsOf } from './computers.ts';
+import { writeTo } from './conversations.ts';
 import { SELECTION, step } from './step.ts';
 
 const ORDERS: readonly ActionDecision[] = ['approve', 'retry', 'publish'];
@@ -62,12 +63,14 @@ export async function writeDown(
   const body = { title: `About ${name}`, siteId };
   const made = await world.ask(person, chatRequests.create, { org, body });
   if (!made.content) return made;
+  const chat = made.content.id;
+  const incidentId = await writeTo(world, person, { org, chat }, title);
   const fields = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
   const own = { requestId: randomUUID(), deviceId: randomUUID(), selection: SELECTION };
   const written = await world.ask(person, actionRequests.useTool, {
     org,
-    chat: made.content.id,
-    body: { operation: 'create', defer: true, fields, ...own },
+    chat,
+    body: { incidentId, operation: 'create', defer: true, fields, ...own },
   });
   // Only what a look at the website has found names its file by itself.
   if (isAboutCode)

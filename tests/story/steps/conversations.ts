@@ -39,11 +39,13 @@ const progress = (
   action: Action,
   status: ActionStatus,
 ) =>
-  world.ask(person, actionRequests.useReplyTool, {
+  world.ask(person, actionRequests.useTool, {
     org: reply.org,
     chat: reply.chat,
-    message: reply.message,
-    body: { operation: 'progress', id: action.id, revision: action.revision, status, note: '' },
+    body: {
+      ...{ incidentId: reply.message, operation: 'progress' },
+      ...{ id: action.id, revision: action.revision, status, note: '' },
+    },
   });
 
 const saved = (id: string, answers: string, status: 'complete' | 'canceled'): NewMessage => ({
@@ -68,19 +70,30 @@ export async function say(
   return answer;
 }
 
+/** Has somebody write what an agent is to answer. Answers the id of their message. */
+export async function writeTo(
+  world: World,
+  person: Person,
+  place: { org: string; chat: string },
+  content: string,
+) {
+  const words = { role: 'user', content, status: 'complete', provider: null } as const;
+  const id = randomUUID();
+  await say(world, person, { ...place, body: { ...words, id, images: [] } });
+  return id;
+}
+
 /** Writes in a conversation and has the computer answer. */
 async function converse(
   world: World,
   computer: Computer,
   { title, ...about }: Pick<Reply, 'org' | 'chat' | 'site' | 'action'> & { title: string },
 ) {
-  const { person } = computer;
+  const { person, startId } = computer;
   const { org, chat } = about;
-  const message = randomUUID();
-  const asked = { id: message, role: 'user', content: title, status: 'complete' } as const;
-  await say(world, person, { org, chat, body: { ...asked, images: [], provider: null } });
+  const message = await writeTo(world, person, { org, chat }, title);
   await demandTold(world, person, about);
-  const body = { incidentId: message };
+  const body = { incidentId: message, startId };
   const access = await world.ask(person, websiteAccessRequests.open, { org, chat, body });
   if (access.content) computer.reply = { ...about, message, run: access.content.id, commands: [] };
   return access;

@@ -6,6 +6,7 @@ import {
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import type { Now, Website } from '../now.ts';
+import { writeTo } from './conversations.ts';
 import { step } from './step.ts';
 
 const inUse = ({ websites }: Now) =>
@@ -43,12 +44,14 @@ export const DOCUMENTS = [
       const body = { title: `Wishes for ${name}`, siteId };
       const made = await world.ask(person, chatRequests.create, { org, body });
       if (!made.content) return made;
+      const chat = made.content.id;
+      const incidentId = await writeTo(world, person, { org, chat }, body.title);
       for (const [place, content] of world.wishes) {
         const [site, path] = place.split(' ');
         if (site !== siteId) continue;
         const read = await world.ask(person, actionRequests.useTool, {
-          ...{ org, chat: made.content.id },
-          body: { operation: 'context', path },
+          ...{ org, chat },
+          body: { incidentId, operation: 'context', path },
         });
         if (Object(read.content).text !== content)
           throw new Broken(

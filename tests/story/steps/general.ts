@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { actionRequests, appOperationRequests, chatRequests } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
 import type { Answer, Computer } from '../world.ts';
-import { idle, say } from './conversations.ts';
+import { idle, writeTo } from './conversations.ts';
 import { SELECTION, step } from './step.ts';
 
 /** What agents do in conversations that belong to no website. */
@@ -25,9 +25,7 @@ export const GENERAL = [
       if (!made.content) return made;
       const chat = made.content.id;
       if (hostingId) world.allowed.add(`${chat} ${hostingId}`);
-      const message = randomUUID();
-      const asked = { id: message, role: 'user', content: 'Plan it', status: 'complete' } as const;
-      await say(world, person, { org, chat, body: { ...asked, images: [], provider: null } });
+      const incidentId = await writeTo(world, person, { org, chat }, 'Plan it');
 
       const permitted: string[] = [];
       /** The person says yes to whatever is asked about it. */
@@ -37,15 +35,15 @@ export const GENERAL = [
         return questions ? send() : undefined;
       };
       const use = (operation: string, input: object) =>
-        world.ask(person, actionRequests.useReplyTool, {
-          ...{ org, chat, message },
-          body: { operation, permitted, ...input },
+        world.ask(person, actionRequests.useTool, {
+          ...{ org, chat },
+          body: { incidentId, operation, permitted, ...input },
         });
       const operate = (operation: string, input: object) =>
         world.ask(person, appOperationRequests.run, {
           org,
           body: {
-            ...{ requestId: randomUUID(), sourceChatId: chat, incidentId: message, permitted },
+            ...{ requestId: randomUUID(), sourceChatId: chat, incidentId, permitted },
             ...{ operation, resourceId, data: {}, ...input },
           },
         });
