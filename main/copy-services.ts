@@ -56,7 +56,7 @@ export function createCopyServices(options: Options) {
   const request = createCopyRequest();
   async function addressOf({ orgId: org, siteId: site }: CopyScope) {
     const person = session();
-    return person && (await ask(person.api, copyRequests.source, { org, site, query: {} })).url;
+    return person && (await ask(person.api, copyRequests.source, { org, site })).url;
   }
   const place = async () => {
     const id = await deviceId();

@@ -78,8 +78,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     const { session } = signedInAt(cloud.origin, person.cookie);
     const send = ({ method, path, body }: ReturnType<typeof filled>) =>
       request(session, path, method, body, signal);
-    const current = async () =>
-      copySource.parse(await send(filled(copyRequests.source, { ...ids, query: {} })));
+    const current = async () => copySource.parse(await send(filled(copyRequests.source, ids)));
     const source = await current();
     const open = cloudCopySource({
       transport: {

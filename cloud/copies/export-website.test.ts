@@ -90,10 +90,8 @@ const run: Run = async ({ command, input, limit }) => {
     })),
   };
 };
-const exported = (
-  progress: Progress = { filesCopied: 0, bytesCopied: 0 },
-  leavesOutUnread = true,
-) => exportWebsite(run, { folder, progress, leavesOutUnread });
+const exported = (progress: Progress = { filesCopied: 0, bytesCopied: 0 }) =>
+  exportWebsite(run, { folder, progress });
 
 describe.skipIf(process.platform === 'win32')('an export', () => {
   test('of a network with very many tables keeps nobody waiting', async () => {
@@ -402,8 +400,6 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       ...['b�cher', 'cache/page:1', 'private', 'uploads/caf�.jpg', 'uploads/Я.txt'],
       '�ber',
     ]);
-    // Earlier apps would put the website back without them.
-    await expect(exported(undefined, false)).rejects.toThrow('could not all be read');
   });
 
   test('takes over the newest state of a file that was written to meanwhile', async () => {

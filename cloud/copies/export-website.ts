@@ -19,7 +19,7 @@ import {
 } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
-import { type Run, unreadable } from './website-files.ts';
+import type { Run } from './website-files.ts';
 import { readPlaces, readWebsite } from './website-places.ts';
 
 export type Progress = Pick<
@@ -37,17 +37,10 @@ async function demandRoom(folder: string) {
     throw new ExportFault('Trellane’s service has no room for a copy of this website now.');
 }
 
-interface ExportOrder {
-  folder: string;
-  progress: Progress;
-  /** Where that is not wanted, it ends with the first of them. */
-  leavesOutUnread: boolean;
-}
-
 /** Takes over a website's files, then its database, into a folder of the service. */
 export async function exportWebsite(
   byLogin: Run,
-  { folder, progress, leavesOutUnread }: ExportOrder,
+  { folder, progress }: { folder: string; progress: Progress },
 ): Promise<Omit<CopyManifest, 'jobId' | 'binding'>> {
   // WP-CLI runs what people with this website alone have put there, and links of theirs lead to others.
   const run: Run = ({ command, ...more }) => byLogin({ command: byOwner(command), ...more });
@@ -86,7 +79,6 @@ export async function exportWebsite(
   );
   const unread = [...tree.unread.keys()];
   const unreadFiles = [...tree.unread.values()].reduce((sum, files) => sum + files, 0);
-  if (unread[0] && !leavesOutUnread) throw unreadable(unread[0]);
   progress.phase = 'exporting-database';
   const capturedAt = new Date().toISOString();
   await answerOf(byLogin({ command: TIDY_REPLACED }));

@@ -49,7 +49,6 @@ interface Source {
   binding: string;
   place: ServerPlace;
   url: string;
-  leavesOutUnread: boolean;
 }
 
 interface Running {
@@ -108,15 +107,7 @@ export class WebsiteExports {
     const { source, place } = await this.#sourceFor(asking);
     if (!isBoundTo(source, binding)) throw new Refusal(409, CHANGED);
     if (request.action === 'begin') {
-      const { leavesOutUnread = false } = request;
-      await this.#begin(id, {
-        known,
-        binding,
-        place,
-        url: source.url,
-        leavesOutUnread,
-        ...asking,
-      });
+      await this.#begin(id, { known, binding, place, url: source.url, ...asking });
       return {};
     }
     if (!known) throw notFound('copy');
@@ -221,7 +212,7 @@ export class WebsiteExports {
   async #export(
     id: string,
     { progress, ending }: Running,
-    { siteId, binding, place, url, leavesOutUnread }: Pick<Asking, 'siteId'> & Source,
+    { siteId, binding, place, url }: Pick<Asking, 'siteId'> & Source,
   ) {
     const { signal } = ending;
     const { servers } = this.#options;
@@ -238,7 +229,7 @@ export class WebsiteExports {
       const begun = new Date();
       const contents = await exportWebsite(
         (command) => servers.runLong(place, { ...command, signal }),
-        { folder, progress, leavesOutUnread },
+        { folder, progress },
       );
       signal.throwIfAborted();
       if (await restoredSince(this.#options.database, siteId, begun))

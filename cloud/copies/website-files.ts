@@ -247,7 +247,7 @@ export function dropPart({ files, folders, links, unread, modes }: WebsiteTree, 
   return before - files.size;
 }
 
-export const unreadable = (what: string) =>
+const unreadable = (what: string) =>
   new ExportFault(
     `The website’s files could not all be read (${reasonIn(what).replace(/^\.\//, '')}).`,
   );

@@ -810,7 +810,7 @@ const CASES: readonly Case[] = [
     site: otherSite,
     body: { path: 'a.md', title: 'A', content: '' },
   }),
-  refusal(copyRequests.source, ownerOnly, { org, site: otherSite, query: {} }),
+  refusal(copyRequests.source, ownerOnly, { org, site: otherSite }),
   refusal(copyRequests.operate, ownerOnly, {
     org,
     site: otherSite,

@@ -17,12 +17,10 @@ export const copyRoutes: Routes<typeof copyRequests> = {
     backups: await waysBack(database, user.id),
   })),
   source: inWorkspace('work', async (request) => {
-    const { exports, database, parts, user, query } = request;
+    const { exports, database, parts, user } = request;
     const place = { org: parts.org, siteId: parts.site, userId: user.id };
     await tryRefused(request, place.siteId, await beginnerAt(database, place));
-    const { otherwise, ...source } = await exports.source(place);
-    // Earlier apps know no such field.
-    return { ...source, ...(query.marks && otherwise && { otherwise }) };
+    return exports.source(place);
   }),
   operate: inWorkspace('work', ({ exports, parts: { org, site, operation }, user, body }) =>
     exports.operate(operation, { org, siteId: site, userId: user.id }, body),

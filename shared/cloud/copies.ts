@@ -48,7 +48,7 @@ const boundSource = z.strictObject({
 });
 export const copySource = boundSource.extend({
   sourceId: id,
-  /** The same website with the other mark, as live or without one: its copies are as good. Only for whoever asks for it. */
+  /** The same website with the other mark, as live or without one: its copies are as good. */
   otherwise: boundSource.optional(),
   url: z.url(),
   localFirst: z.boolean(),
@@ -148,12 +148,7 @@ export const copyReleased = z.strictObject({ released: z.boolean() });
 const page = count.max(MOST_COPY_FILES / COPY_PAGE - 1);
 export const copyAction = z.discriminatedUnion('action', [
   /** Begins the export, or makes one anew that was interrupted. */
-  z.strictObject({
-    action: z.literal('begin'),
-    resume: z.boolean(),
-    /** The caller knows what is `unread`. For all others the export ends there. */
-    leavesOutUnread: z.boolean().optional(),
-  }),
+  z.strictObject({ action: z.literal('begin'), resume: z.boolean() }),
   z.strictObject({ action: z.literal('status') }),
   z.strictObject({ action: z.literal('directory-page'), page }),
   z.strictObject({ action: z.literal('page'), page }),
@@ -213,7 +208,6 @@ export const copyRequests = {
     }),
   }),
   source: request('GET', '/api/workspaces/{org}/sites/{site}/copy/source', {
-    query: z.object({ marks: z.literal('both').optional() }),
     answer: copySource,
   }),
   /** The caller makes the operation's id. What comes back depends on the action. */

@@ -196,8 +196,7 @@ export function cloudCopySource(options: CloudSourceOptions): CopyOrder['openSna
   return async (previousSnapshotId, _jobId, signal): Promise<CopySnapshotSource> => {
     demand((previousSnapshotId ?? operationId) === operationId);
     try {
-      const begin = { action: 'begin', resume: options.resume, leavesOutUnread: true } as const;
-      await transport.rpc(begin, signal);
+      await transport.rpc({ action: 'begin', resume: options.resume }, signal);
     } catch {
       signal.throwIfAborted();
       // The answer may have been lost on the way: the service then knows the export.

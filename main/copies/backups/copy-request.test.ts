@@ -26,7 +26,7 @@ async function requestTo(answer: RequestListener) {
 
 test('only what a copy needs is asked for', async () => {
   const { request } = await requestTo((_, response) => response.end('{}'));
-  const source = filled(copyRequests.source, { org: id, site: id, query: { marks: 'both' } });
+  const source = filled(copyRequests.source, { org: id, site: id });
   await expect(request(source.path)).resolves.toEqual({});
   await expect(request('/api/me')).rejects.toThrow();
 });

@@ -16,9 +16,7 @@ export type CopyRequest = (
 ) => Promise<unknown>;
 
 const ID = '[0-9a-f-]{36}';
-const COPY_PATH = new RegExp(
-  `^/api/workspaces/${ID}/sites/${ID}/copy/(?:source(?:\\?marks=both)?|${ID})$`,
-);
+const COPY_PATH = new RegExp(`^/api/workspaces/${ID}/sites/${ID}/copy/(?:source|${ID})$`);
 const LIMIT = 65_000;
 /** What a copy tells of a website names each of its links, of which some have tens of thousands. */
 const MOST_BYTES = 16 * 1024 * 1024;

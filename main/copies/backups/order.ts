@@ -37,7 +37,7 @@ export function backupOrder(order: BackupOrder): CopyOrder {
   const openExport = cloudCopySource({
     transport: {
       async current(signal) {
-        const asked = filled(copyRequests.source, { org, site, query: { marks: 'both' } });
+        const asked = filled(copyRequests.source, { org, site });
         const now = parseKnown(copySource, await call.ask(asked, signal));
         return now.otherwise?.binding === binding ? { ...now, ...now.otherwise } : now;
       },

@@ -124,9 +124,7 @@ export class WebsiteBackups {
     const call = this.#call(siteCopyRequest.parse(raw), context);
     const { orgId: org, siteId: site, action } = call.request;
     if (context?.kind === 'setup' && !IN_SETUP.includes(action)) throw new Error(CONTEXT_CHANGED);
-    const answer = await call.ask(
-      filled(copyRequests.source, { org, site, query: { marks: 'both' } }),
-    );
+    const answer = await call.ask(filled(copyRequests.source, { org, site }));
     const source = parseKnown(copySource, answer);
     // Only a person looks at the copy itself before it counts.
     const localFirst = !context && source.localFirst;
