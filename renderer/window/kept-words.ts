@@ -1,6 +1,5 @@
 import { openWordsDisk, type WordsDisk } from './words-disk.ts';
 
-/** Before there was a database for them, words were kept under such names in the browser's storage. */
 const PREFIX = 'trellane:unsent:';
 
 /** What this window has, in the version of this moment. */
@@ -11,7 +10,7 @@ let disk: WordsDisk | undefined;
 
 /** Reads what was typed before. The window shows nothing until then, so that no field begins empty. */
 export async function readKeptWords() {
-  disk = await openWordsDisk(PREFIX).catch(() => undefined);
+  disk = await openWordsDisk().catch(() => undefined);
   for (const [name, text] of disk?.read ?? []) if (!words.has(name)) words.set(name, text);
   // A page that goes may be gone before the database has taken its last words.
   window.addEventListener('pagehide', () => disk?.leave(unwritten));
@@ -21,6 +20,9 @@ export async function readKeptWords() {
 export const keptName = (personId: string, place: string) => `${PREFIX}${personId}:${place}`;
 
 export const keptWords = (name: string) => words.get(name) ?? '';
+
+/** Whether any outlast the window. */
+export const keepsWords = () => disk !== undefined;
 
 /** Empty ones are forgotten. Answers whether they outlast the window. */
 export const keepWords = (name: string, text: string) => keepTogether([[name, text]]);

@@ -22,9 +22,8 @@ export type WordsDisk = Awaited<ReturnType<typeof openWordsDisk>>;
 /**
  * Words on the disk. A browser writes its database at once, and its plain storage up to a minute late: there only
  * what a page leaves behind has a place, as that can no longer wait for the database.
- * @param earlier How the names of words began that lay in the plain storage themselves.
  */
-export async function openWordsDisk(earlier: string) {
+export async function openWordsDisk() {
   const opening = indexedDB.open(DATABASE, 1);
   opening.onupgradeneeded = () => {
     opening.result.createObjectStore(STORE, { keyPath: ['name', 'tab'] });
@@ -32,7 +31,7 @@ export async function openWordsDisk(earlier: string) {
   };
   const [database, tab] = await Promise.all([answerOf(opening), ownTab()]);
   const open = await openTabs();
-  const kept = await readAll(database, earlier, open);
+  const kept = await readAll(database, open);
 
   /** Those of this tab, and otherwise the newest whose tab has gone. */
   const found = new Map<string, Kept>();
@@ -103,20 +102,13 @@ export async function openWordsDisk(earlier: string) {
 }
 
 /** Everything that is kept, after what lies in the plain storage was taken over. */
-async function readAll(
-  database: IDBDatabase,
-  earlier: string,
-  open: ReadonlySet<string>,
-): Promise<Kept[]> {
-  const lying = Object.keys(localStorage).flatMap(
-    (key): (Left & { key: string; tab: string })[] => {
-      const text = localStorage.getItem(key) ?? '';
-      if (key.startsWith(earlier)) return [{ key, tab: '', at: 0, words: [[key, text]] }];
-      return key.startsWith(LEFT)
-        ? [{ key, tab: key.slice(LEFT.length), ...JSON.parse(text) }]
-        : [];
-    },
-  );
+async function readAll(database: IDBDatabase, open: ReadonlySet<string>): Promise<Kept[]> {
+  const lying = Object.keys(localStorage)
+    .filter((key) => key.startsWith(LEFT))
+    .map((key) => {
+      const left: Left = JSON.parse(localStorage.getItem(key) ?? '');
+      return { key, tab: key.slice(LEFT.length), ...left };
+    });
   const transaction = database.transaction([STORE, TAKEN], 'readwrite');
   const store = transaction.objectStore(STORE);
   const taken = transaction.objectStore(TAKEN);

@@ -3,7 +3,14 @@ import type { Chat, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { handWordsOn, leaveWebsite, waitingPlace } from '../chat/index.tsx';
 import { unchangedParts } from '../cloud/index.ts';
 import { t } from '../language/index.ts';
-import { keepWords, keptWords, usePerson, useStore, useWorkspace } from '../window/index.ts';
+import {
+  keepsWords,
+  keepWords,
+  keptWords,
+  usePerson,
+  useStore,
+  useWorkspace,
+} from '../window/index.ts';
 import {
   GENERAL,
   layoutKey,
@@ -36,7 +43,9 @@ export function useStoredLayout(workbench: WorkbenchStore) {
     // The snapshot is the workspace's own: what it does not list is gone.
     if (!ready) return;
     const known = workbench.getState();
-    const text = known.hydrated ? JSON.stringify(known.layout) : readStored(key, workbench.say);
+    if (!known.hydrated && !keepsWords())
+      workbench.say(t('common.WorkbenchLayoutSavingIsUnavailableInThis'));
+    const text = known.hydrated ? JSON.stringify(known.layout) : keptWords(key);
     let hasWords = false;
     const restored = restoredFor(data, text, (words) => {
       const isAny = handWordsOn({ personId, orgId }, words);
@@ -71,8 +80,7 @@ export function useStoredLayout(workbench: WorkbenchStore) {
     if (!hydrated) return;
     // The words of a new conversation are found by its tab.
     void keepWords(key, JSON.stringify(layout)).then((isKept) => {
-      if (isKept) localStorage.removeItem(key);
-      else workbench.say(t('common.WorkbenchLayoutCouldNotBeSavedYour'));
+      if (!isKept) workbench.say(t('common.WorkbenchLayoutCouldNotBeSavedYour'));
     });
   }, [layout, hydrated, key, workbench]);
 }
@@ -101,15 +109,6 @@ function leaveWords(
     return !websites.has(siteId) && leaveWebsite(person, { siteId, tabIds });
   });
   return leftWebsites.length ? general : left[0];
-}
-
-function readStored(key: string, onNotice: (notice: string) => void) {
-  try {
-    // Earlier versions kept it there.
-    return keptWords(key) || localStorage.getItem(key);
-  } catch {
-    onNotice(t('common.WorkbenchLayoutSavingIsUnavailableInThis'));
-  }
 }
 
 const restoredFor = (

@@ -34,10 +34,10 @@ export async function takeOutDeclined(
 
   // Later changes stand on earlier ones.
   for (const record of own.toSorted((one, other) => other.at - one.at)) {
-    const { attempt, source, shown = {} } = record;
+    const { attempt, source, shown } = record;
     const decision = decisions.get(attempt);
     if (!decision) continue;
-    const above = open.filter((other) => other.source === source).map((other) => other.shown ?? {});
+    const above = open.filter((other) => other.source === source).map((other) => other.shown);
     // The disk of the working copy may come back.
     const left = decision.stays
       ? NOTHING

@@ -14,17 +14,16 @@ const shownChange = z.object({
   org: z.string(),
   task: z.string(),
   attempt: z.string(),
-  /** When it began; former versions did not say. */
-  at: z.number().default(0),
+  /** When it began. */
+  at: z.number(),
   /** The person's working copy. */
   source: z.string(),
-  /** Former versions had their agents work in the copy itself, and did not know what in it was theirs. */
-  shown: storedChange.optional(),
+  shown: storedChange,
   /** Takes its place at the moment: a sudden end leaves some files with this one, and others with the former. */
   next: storedChange.optional(),
 });
 export type Shown = z.infer<typeof shownChange>;
-type State = { shown: Change } & Pick<Shown, 'next'>;
+type State = Pick<Shown, 'shown' | 'next'>;
 
 export const shownIn = (root: string) => join(root, 'task-edits');
 const fileOf = (root: string, attempt: string) => join(shownIn(root), `${attempt}.json`);
@@ -124,7 +123,7 @@ async function takeBack(
   // The disk of the working copy may come back.
   if (!(await standingAt(source))) return undefined;
   // Whoever waits for the end of the attempt has to hear of that, too.
-  const end = shown && (await takeOut(source, { shown, next }).catch(() => undefined));
+  const end = await takeOut(source, { shown, next }).catch(() => undefined);
   const note = end
     ? keptNote(source, end.kept)
     : `The website’s files in ${source} could not be put back. Look at them before the next attempt.`;

@@ -497,12 +497,13 @@ test('after a crash the next start takes the change back, and leaves what the cl
   expect(copy.texts()).toEqual(UNTOUCHED);
 });
 
-test('what an agent of a former version has left in the working copy itself stays, and is told of', async () => {
+test('where people have changed the lines that a crash has left, theirs stay, and are told of', async () => {
   const copy = workingCopy();
   const root = mkdtempSync(join(tmpdir(), 'runner-'));
   writeFileSync(copy.style, 'half');
-  const edited = { userId: 'robin', org: 'o', task: 't', attempt: 'one' };
-  const record = { ...edited, folder: root, source: copy.sourcePath };
+  const edited = { userId: 'robin', org: 'o', task: 't', attempt: 'one', at: Date.now() };
+  const shown = { 'style.css': { before: LIVE, after: LIVE.replace('a', 'new') } };
+  const record = { ...edited, source: copy.sourcePath, shown };
   mkdirSync(join(root, 'task-edits'));
   writeFileSync(join(root, 'task-edits/one.json'), JSON.stringify(record));
   const copied = mkdtempSync(join(tmpdir(), 'copied-'));
@@ -513,7 +514,7 @@ test('what an agent of a former version has left in the working copy itself stay
   expect((await attempt({ root: copied, answers, appStart })).sent('failure')).toEqual([]);
   const { sent } = await attempt({ root, answers });
   expect(sent('failure')).toMatchObject([
-    { attempt: 'one', error: expect.stringContaining(`${copy.sourcePath} could not be put back`) },
+    { attempt: 'one', error: expect.stringContaining('as they are there: style.css') },
   ]);
   expect(copy.texts()[0]).toBe('half');
   expect((await attempt({ root, answers })).sent('failure')).toEqual([]);
