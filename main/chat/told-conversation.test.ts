@@ -46,7 +46,7 @@ test.each([
     [asked(DELETE, { state: 'running', silentFor: 3600 })],
     'cut off on another computer, which may still go on with it',
   ],
-  ['saved by an earlier version, stopped', [asked(DELETE), replied('Half', 'canceled')], 'stopped'],
+  ['saved without its outcome, stopped', [asked(DELETE), replied('Half', 'canceled')], 'stopped'],
   [
     'followed by what an AI said by itself',
     [asked(DELETE), replied('Imported.', 'complete', UNASKED)],

@@ -78,14 +78,6 @@ export async function takeOutOthersEdits(
 ): Promise<void> {
   const folder = folderOf(root, identity);
   const note = await readFile(noteOf(root, identity), 'utf8').catch(() => undefined);
-  // Conversations of an earlier version have none; a website's folder stands before its first terminal.
-  const isConversation = 'chatId' in identity;
-  if (
-    note === undefined &&
-    isConversation &&
-    (await standingAt(join(folder, '.trellane/context/.git')))
-  )
-    return;
   const known = written.safeParse(parsedJson(note ?? '')).data ?? {};
   const place = { org: identity.orgId, ...(siteId && { site: siteId }) };
   for (const [name, files] of Object.entries(await writtenIn(folder))) {

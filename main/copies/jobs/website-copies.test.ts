@@ -331,7 +331,7 @@ describe('the jobs', () => {
     const beside = join(receipt?.backupDirectory ?? '', '../How to bring this website back.md');
     const top = `# https://harborbakery.example, \\d+ \\w+ \\d+ at [\\d:]+ UTC\n\n`;
     expect(readFileSync(beside, 'utf8')).toMatch(new RegExp(`^${top}How to$`));
-    // An older app has left its own there, which named nobody.
+    // An older app has left its own there.
     writeFileSync(beside, 'How it was');
     await jobs('How to do it').renewGuides();
     expect(readFileSync(beside, 'utf8')).toMatch(new RegExp(`^${top}How to do it$`));

@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -118,8 +118,9 @@ test('a copied profile gives back no access that its twin may be working with', 
   const twin = mkdtempSync(join(tmpdir(), 'copied-'));
   cpSync(folder, twin, { recursive: true });
   folder = twin;
-  // As an older app has noted them.
-  writeFileSync(join(twin, 'accesses/older.json'), JSON.stringify({ org: 'org', run: 'older' }));
+  answer = () => ({ id: 'own' });
+  await app().open();
+  await vi.waitFor(() => expect(noted()).toEqual(['own.json', 'run.json']));
   requests = [];
   answer = () => ({ ended: true });
   app().returnLeft();

@@ -18,7 +18,7 @@ const notedAccess = z.object({
   org: z.string(),
   run: z.string(),
   /** The one that it was noted in. A copy of the profile has accesses of another computer, which may be at work. */
-  folder: z.string().optional(),
+  folder: z.string(),
 });
 
 const LONGEST_RETURN = 5000;
@@ -96,6 +96,6 @@ async function readAll(folder: string): Promise<HeldAccess[]> {
   const texts = names.map((name) => readFile(join(folder, name), 'utf8').catch(() => ''));
   return (await Promise.all(texts)).flatMap((text) => {
     const access = notedAccess.safeParse(parsedJson(text)).data;
-    return access && (access.folder ?? numberOnDisk(folder)) === numberOnDisk(folder) ? access : [];
+    return access && access.folder === numberOnDisk(folder) ? access : [];
   });
 }
