@@ -502,10 +502,9 @@ test('whoever begins work from a hosting’s page has allowed that hosting, and 
   expect(await asksIn(connection, 'Orchard Lane')).toBeUndefined();
   expect(await asksIn(connection, 'Harbor Bakery')).toEqual(['server Studio server']);
 
-  const explore = async (body: { byAgent?: boolean }) =>
+  const explore = async (body: { byAgent: boolean }) =>
     (await owner.ask(explorationRequests.begin, { org, hosting, body })).chatId ?? '';
-  // An older app doesn't say who wants it.
-  const exploration = await explore({});
+  const exploration = await explore({ byAgent: true });
   expect(await explore({ byAgent: true })).toBe(exploration);
   expect(await asksIn(exploration, 'Orchard Lane')).toEqual(SERVER);
   // The person opens it from there.

@@ -259,7 +259,7 @@ test('a new repository takes a website’s theme, and gives up only what GitHub 
   const taken = {
     status: 409,
     // An app that can't say what it replaces reads what helps.
-    error: expect.stringMatching(/has the repository robin-vale\/north.*update the app/),
+    error: expect.stringMatching(/has the repository robin-vale\/north.*not replaced/),
   };
   expect(await create('robin-vale/forms')).toMatchObject(taken);
   const bind = (body: object) =>

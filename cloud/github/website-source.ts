@@ -92,11 +92,10 @@ export async function demandFree(
   const bound = await boundRepository(database, siteId);
   const present = bound && fullName(bound);
   const isMeant = (name: string) => name.toLowerCase() === present?.toLowerCase();
-  // Older apps never say what they replace.
   if (present && !isMeant(repository) && !isMeant(replaces))
     throw new Refusal(
       409,
-      `This website has the repository ${present}. It was not replaced. Choose again, and update the app if that changes nothing.`,
+      `This website has the repository ${present}. It was not replaced. Choose again.`,
     );
 }
 

@@ -339,8 +339,7 @@ export default {
   skillNotTheirs:
     'Whoever has chosen this folder may not write there themselves. Nothing was written. Choose the folder anew, if the skill belongs there.',
   gitHubReadOnly: 'Ask the repository administrator for write access.',
-  gitHubTaken:
-    'This website has the repository {repository}. It was not replaced. Choose again, and update the app if that changes nothing.',
+  gitHubTaken: 'This website has the repository {repository}. It was not replaced. Choose again.',
   gitHubNotSuggested: '{repository} is not suggested for this website. Let the person choose.',
   gitHubPrepared:
     'Connect your own GitHub account and verify access to the prepared repository before starting work.',

@@ -37,7 +37,6 @@ export function useAccountConnections() {
 export function KeptHere() {
   const t = useT();
   const { connection } = useAccountConnections();
-  // A service that doesn't say where GitHub is has not been asked yet.
   return connection?.gitHub === null ? (
     <p className="text-muted">{t('common.repositoriesKeptHere')}</p>
   ) : null;

@@ -11,7 +11,7 @@ export function KeptAnyway({ userId }: { userId: string }) {
   return (
     <>
       <p>{t('common.backupsKeptAnyway')}</p>
-      {value?.reachesAnyway?.length ? (
+      {value?.reachesAnyway.length ? (
         <p className="wrap-anywhere text-warn">
           {t('common.codeReachedAnyway', { names: value.reachesAnyway.join(', ') })}
         </p>

@@ -13,7 +13,7 @@ const gitHubConnection = z.object({
   /** Where the person says which repositories Trellane may use. */
   accessPage: z.url().optional(),
   /** Where GitHub is. A service without a GitHub App has none, and keeps the repositories itself. */
-  gitHub: z.url().nullish(),
+  gitHub: z.url().nullable(),
 });
 export type GitHubConnection = z.infer<typeof gitHubConnection>;
 

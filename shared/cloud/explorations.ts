@@ -53,8 +53,8 @@ export const explorationRequests = {
   begin: request('POST', '/api/workspaces/{org}/hosting/{hosting}/inventory/refresh', {
     body: z.strictObject({
       requestId: id.optional(),
-      /** Otherwise the person has begun it from the hosting's page, and lets its agent work there. Older apps don't say. */
-      byAgent: z.boolean().default(true),
+      /** Otherwise the person has begun it from the hosting's page, and lets its agent work there. */
+      byAgent: z.boolean(),
     }),
     answer: stepOutcome.extend({
       ...begunExploration,

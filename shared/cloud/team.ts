@@ -35,8 +35,8 @@ const memberAccess = z.object({
       nativeSupported: z.boolean(),
     }),
   ),
-  /** Repositories of the websites that stay open to them when they are removed. Services of before don't say it. */
-  reachesAnyway: z.array(z.string()).optional(),
+  /** Repositories of the websites that stay open to them when they are removed. */
+  reachesAnyway: z.array(z.string()),
 });
 export type MemberAccess = z.infer<typeof memberAccess>;
 
