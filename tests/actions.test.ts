@@ -293,7 +293,7 @@ test('a reply about an Action stays in sight when a colleague has it begun, and 
       body: { attempt, id: turn, sequence, text: 'Menu', state: 'running', tools: [], question },
     });
   const turn = randomUUID();
-  await tell(0, { text: 'Which menu?', answers: ['Lunch', 'Dinner'] });
+  await tell(0, { id: 'menu', text: 'Which menu?', answers: ['Lunch', 'Dinner'] });
   await page.getByRole('group', { name: 'Which menu?' }).waitFor();
   expect(await handOver.isVisible()).toBe(false);
   await tell(1);

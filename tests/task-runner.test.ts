@@ -169,8 +169,9 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       read,
       watch,
       async write(text: string) {
-        const { attempt, revision } = await watch();
-        const body = { id: randomUUID(), text, attempt, revision };
+        const { attempt, revision, question } = await watch();
+        const answered = question?.id ?? '';
+        const body = { id: randomUUID(), text, attempt, revision, question: answered };
         await person.ask(actionRequests.write, { ...of, body });
       },
     };

@@ -225,7 +225,7 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     const answer = { id: randomUUID(), text: 'Twelve bags', attempt, revision: feed.revision };
     await clara.ask(actionRequests.write, {
       ...{ org: place.org, task },
-      body: { ...answer, question: question?.id },
+      body: { ...answer, question: question?.id ?? '' },
     });
     await robins.page.getByText('You chose: Twelve bags').first().waitFor(LATER);
     await expect.poll(() => standing(task), LATER).not.toMatch(/queued|in_progress/);

@@ -578,7 +578,7 @@ test('what General has left running in another workspace is stopped there, by wh
 test('a new attempt knows how the last one ended, and what people have said', async () => {
   const say = async (attempt: string, text: string) => {
     const { revision } = await read();
-    const body = { id: randomUUID(), text, attempt, revision };
+    const body = { id: randomUUID(), text, attempt, revision, question: '' };
     await owner.ask(actionRequests.write, { org, task, body });
   };
   await decide('approve');
@@ -1058,10 +1058,11 @@ test('people’s words reach the worker once, until it takes no more', async () 
       body: { attempt, id: turn, sequence, text, state: 'running', tools: [], question },
     });
   const turn = randomUUID();
-  const question = { text: 'Which form?', answers: ['Booking', 'News'] };
+  const question = { id: 'form', text: 'Which form?', answers: ['Booking', 'News'] };
   await tell(1, 'Looking at the plugin');
   await tell(0, 'Starting');
-  const words = { id: randomUUID(), text: 'Mind the form', attempt, revision: 1 };
+  const said = { text: 'Mind the form', question: question.id };
+  const words = { id: randomUUID(), ...said, attempt, revision: 1 };
   const write = () => owner.send(actionRequests.write, { org, task, body: words });
   expect([(await write()).status, (await write()).status]).toEqual([200, 200]);
   const feed = await viewer.ask(actionRequests.activity, { org, task });

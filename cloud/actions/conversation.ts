@@ -113,7 +113,7 @@ export const writeToWorker = (
       .values({
         message_id: words.id,
         attempt_id: attempt.id,
-        question_id: words.question ?? null,
+        question_id: words.question,
       })
       .execute();
   });

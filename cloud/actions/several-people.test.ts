@@ -93,7 +93,8 @@ test('whoever takes an Action over by a retry gets all that was answered, said a
   await people.clara.ask(actionRequests.decide, { org, task, body: applied });
   await retry(studio, 'clara', task, { answer: 'From nine' });
   const { attempt = '' } = (await claim('clara')) ?? {};
-  const written = { id: randomUUID(), text: 'clara writes', attempt, revision: 1 };
+  const said = { id: randomUUID(), text: 'clara writes', question: '' };
+  const written = { ...said, attempt, revision: 1 };
   await people.clara.ask(actionRequests.write, { org, task, body: written });
   await breakOff(studio, 'clara', task, attempt);
   // An agent that works beside it reads the same.

@@ -180,7 +180,8 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
     await approve();
     const { attempt = '' } = (await claim()) ?? {};
     const { revision } = await read();
-    const words = { id: randomUUID(), text: 'Mind the form', attempt, revision };
+    const said = { id: randomUUID(), text: 'Mind the form', question: '' };
+    const words = { ...said, attempt, revision };
     const { written } = await cloud.database.transaction().execute(async (open) => {
       await lockedTask(open, task);
       const written = ben.send(actionRequests.write, { org, task, body: words });

@@ -343,7 +343,7 @@ const ACTION_CASES: readonly Case[] = [
   refusal(actionRequests.activity, ownerOnly, ofTask),
   refusal(actionRequests.write, ownerOnly, {
     ...ofTask,
-    body: { id: entry, text: 'Hi', attempt, revision: 1 },
+    body: { id: entry, text: 'Hi', question: '', attempt, revision: 1 },
   }),
   refusal(actionRequests.setExecution, ownerOnly, {
     org,

@@ -28,7 +28,6 @@ export function TaskQuestion({ orgId, task, disabled, onAnswer }: TaskQuestionPr
   const { status, question } = task;
   if (status !== 'waiting_for_user' || !question || question.answer !== undefined) return null;
   const { text, permission, isHidden, asker } = question;
-  // Earlier services say nothing of it, and take it from anybody.
   const allowedBy = permission && asker?.userId !== ownId ? asker?.name : undefined;
   const isRead = isSeen || !permission?.subject.length;
   const id = `answer-${task.id}`;

@@ -11,7 +11,7 @@ export const answeredWith = (question: Question | undefined) => (question ? ques
 /** Whether the person has answered what stands there. It may be asked the same once more. */
 export function useAnswered(question: Question | undefined) {
   const [answered, setAnswered] = useState<string>();
-  const asked = question?.id ?? question?.text;
+  const asked = question?.id;
   if (answered !== undefined && answered !== asked) setAnswered(undefined);
   return { isAnswered: answered !== undefined, noteAnswer: () => setAnswered(asked) };
 }

@@ -160,7 +160,7 @@ const actionSource = z.object({
 });
 export type ActionSource = z.infer<typeof actionSource>;
 
-/** Its attempt makes another backup, and asks again. Older apps end it, and people read this. */
+/** Its attempt makes another backup, and asks again. */
 export const BACKUP_OVERTAKEN =
   'The website was brought back from a backup after this Action had made its own. Retry the Action.';
 
@@ -415,8 +415,8 @@ const questionId = z.string().max(128);
 
 /** What the worker's AI asks of people while it works. */
 export const workerQuestion = z.object({
-  /** By which an answer names it. Older apps give it none. */
-  id: questionId.optional(),
+  /** By which an answer names it. */
+  id: questionId,
   /** Nothing where only the computer's own person may read and answer it: a permission, a sign-in, a secret. */
   text: z.string().optional(),
   /** Those that it offers for its one question. Any other words are an answer, too. */
@@ -593,8 +593,8 @@ export const actionRequests = {
         .max(12_000, 'A message takes at most 12,000 characters.'),
       attempt: z.string().max(128),
       revision,
-      /** What the worker asked where they were written; empty where it asked nothing. Older apps don’t say it. */
-      question: questionId.optional(),
+      /** What the worker asked where they were written; empty where it asked nothing. */
+      question: questionId,
     }),
   }),
   setExecution: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/execution', {

@@ -11,8 +11,6 @@ interface Open {
   since: number;
   /** Shows it on this computer; null withdraws all that is shown there. */
   send: InteractionOptions['send'];
-  /** What people had written before, by its id: that answers something else, also where it doesn't say so. */
-  before: Promise<ReadonlySet<string>>;
 }
 
 export type Questions = ReturnType<typeof createQuestions>;
@@ -52,11 +50,7 @@ export function createQuestions({ aiTools, allowed, words, show }: QuestionsOpti
           allowed,
           send(request) {
             if (request) {
-              const before = words.unread().then(
-                (unread) => new Set(unread.map(({ id }) => id)),
-                () => new Set<string>(),
-              );
-              own = { request, since: Date.now(), send: options.send, before };
+              own = { request, since: Date.now(), send: options.send };
               open.add(own);
               showAgain();
             }
@@ -70,15 +64,12 @@ export function createQuestions({ aiTools, allowed, words, show }: QuestionsOpti
         }
       }
     },
-    /** Takes what people have written since for the answer to a question about the work. */
+    /** Takes what people have answered to a question about the work. */
     async hear() {
       const asked = shown();
       if (!asked || !isForAll(asked.request)) return;
-      const before = await asked.before;
       const { id, questions = [] } = asked.request;
-      const answer = (await words.unread()).filter((written) =>
-        typeof written.question === 'string' ? written.question === id : !before.has(written.id),
-      );
+      const answer = (await words.unread()).filter(({ question }) => question === id);
       if (!answer.length || !open.has(asked)) return;
       // A form takes no free words. The next turn reads them beside the question.
       if (questions.some(({ type }) => type)) return giveUp(asked);
@@ -120,8 +111,8 @@ const isForAll = ({ questions }: ProviderRequest) =>
   questions !== undefined && !questions.some(({ secret }) => secret);
 
 function shownToAll(request: ProviderRequest): WorkerQuestion {
-  if (!isForAll(request)) return { answers: [] };
   const { id, message, questions = [] } = request;
+  if (!isForAll(request)) return { id, answers: [] };
   const [only, ...others] = questions;
   if (!only || others.length) return { id, text: questionOf(request).text, answers: [] };
   const text = [message, only.question].filter(Boolean).join('\n\n');

@@ -1002,10 +1002,10 @@ const PRICES = {
   questions: [{ question: 'Which prices?', options: [{ label: 'All' }, { label: 'Only bread' }] }],
 };
 
-test('a question about the work stands for all, and takes what people write after it for the answer', async () => {
-  const unread: { id: string; text: string; author: string; question?: string }[] = [];
-  const write = (text: string, author = 'June', question?: string) =>
-    unread.push({ id: randomUUID(), text, author, ...(question !== undefined && { question }) });
+test('a question about the work stands for all, and takes what people answer to it', async () => {
+  const unread: { id: string; text: string; author: string; question: string }[] = [];
+  const write = (text: string, question: string, author = 'June') =>
+    unread.push({ id: randomUUID(), text, author, question });
   const shown: (ProviderRequest | null)[] = [];
   let answer: unknown;
   const { turns, sent } = await attempt({
@@ -1013,15 +1013,16 @@ test('a question about the work stands for all, and takes what people write afte
     interaction: (request) => shown.push(request),
     says: [
       async (turn) => {
-        write('The footer, too.');
+        write('The footer, too.', '');
         // Beside it stands what only this computer's person may allow.
         void permits(turn)?.catch(() => {});
         const answered = asks(turn, PRICES);
         await pause(50);
-        write('The blue one', 'June', 'asked before');
-        write('Mind the oven', 'June', '');
-        write('All of them');
-        write('Only bread', 'Robin', shown.find((one) => one?.questions)?.id);
+        const { id = '' } = shown.find((one) => one?.questions) ?? {};
+        write('The blue one', 'asked before');
+        write('Mind the oven', '');
+        write('All of them', id);
+        write('Only bread', id, 'Robin');
         answer = await answered;
         await pause(5);
         return REPORT;

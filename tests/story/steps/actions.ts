@@ -141,7 +141,7 @@ export const ACTIONS = [
     who: 'work',
     to: ({ attempts }) => attempts.map((attempt) => ({ ...attempt.action, attempt })),
     does({ world, person, thing: { org, id, revision, attempt } }) {
-      const words = { id: randomUUID(), text: wordsOf(person), revision };
+      const words = { id: randomUUID(), text: wordsOf(person), question: '', revision };
       const body = { ...words, attempt: attempt.id };
       return world.ask(person, actionRequests.write, { org, task: id, body });
     },
