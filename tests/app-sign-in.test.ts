@@ -104,8 +104,8 @@ test('only the link that the app waits for signs somebody in, and only once', as
   const state = new URL(address).searchParams.get('state') ?? '';
   const link = await signInAt(browser, address);
   const secret = () => randomBytes(32).toString('base64url');
-  for (const foreign of [signInCallback(secret(), secret()), signInCallback(secret(), state)]) {
-    await app.openLink(foreign);
+  for (const other of [secret(), state]) {
+    await app.openLink(signInCallback(secret(), other, randomUUID()));
     await dismissFailure();
     await app.page.reload();
     await signInButton().waitFor();
@@ -168,7 +168,7 @@ test('the browser’s link to a website opens it in the app, once', async () => 
 
 test('a link that starts the app leads its one window through the sign-in', async () => {
   await app.stop();
-  const oldLink = signInCallback('a'.repeat(43), 'b'.repeat(43));
+  const oldLink = signInCallback('a'.repeat(43), 'b'.repeat(43), randomUUID());
   app = await startApp({ apiOrigin: cloud.origin, switches: [oldLink] });
   await dismissFailure();
   await app.stop();

@@ -21,7 +21,7 @@ export const desktopSignIns = (database: Database) =>
         '/desktop/transfer',
         { method: 'POST', body: desktopSignIn, use: [sessionMiddleware] },
         async (context) => {
-          const { code_challenge, state, names_person } = context.body;
+          const { code_challenge, state } = context.body;
           const code = randomBytes(32).toString('base64url');
           const { session, user } = context.context.session;
           await database
@@ -39,9 +39,7 @@ export const desktopSignIns = (database: Database) =>
               expires_at: new Date(Date.now() + CODE_LIFE),
             })
             .execute();
-          return context.json({
-            link: signInCallback(code, state, names_person && user.id),
-          });
+          return context.json({ link: signInCallback(code, state, user.id) });
         },
       ),
       exchangeDesktopCode: createAuthEndpoint(

@@ -48,8 +48,6 @@ export const desktopSignIn = z.object({
   client_id: z.literal('trellane-desktop'),
   code_challenge: secret,
   state: secret,
-  /** The app understands a link that says whose it is. Earlier ones take it for damaged. */
-  names_person: z.literal('1').optional(),
 });
 export const desktopTransfer = z.object({ link: z.string() });
 export const desktopToken = z.object({ code: secret, code_verifier: secret, state: secret });
@@ -66,8 +64,8 @@ export type DesktopSignIn = z.infer<typeof desktopSignIn>;
 const CALLBACK = `${SCHEME}:/signed-in`;
 
 /** The link that brings a code back into the desktop app. */
-export const signInCallback = (code: string, state: string, person?: string) =>
-  `${CALLBACK}#${new URLSearchParams({ code, state, ...(person && { person }) })}`;
+export const signInCallback = (code: string, state: string, person: string) =>
+  `${CALLBACK}#${new URLSearchParams({ code, state, person })}`;
 
 /** Whether a link should bring a code back into the app, however damaged it has arrived. */
 export const isSignInCallback = (link: string) => link.startsWith(CALLBACK);
@@ -75,8 +73,8 @@ export const isSignInCallback = (link: string) => link.startsWith(CALLBACK);
 const callback = z.strictObject({
   code: secret,
   state: secret,
-  /** The id of whoever it signs in, where the service says it. */
-  person: z.uuid().optional(),
+  /** The id of whoever it signs in. */
+  person: z.uuid(),
 });
 export type SignInCallback = z.infer<typeof callback>;
 

@@ -105,7 +105,7 @@ export function createSignInClient(options: {
   async function exchange({ person, ...callback }: SignInCallback) {
     const verifier = attempts.get(callback.state);
     if (!verifier) throw new Error('This process waits for no such sign-in.');
-    if (person && !(await makeWay(person))) return;
+    if (!(await makeWay(person))) return;
     const response = await send(SIGN_IN_PATHS.token, '', { ...callback, code_verifier: verifier });
     const cookie = sessionCookie(response);
     await response.body?.cancel();
@@ -140,7 +140,6 @@ export function createSignInClient(options: {
         client_id: 'trellane-desktop',
         code_challenge: createHash('sha256').update(verifier).digest('base64url'),
         state: randomBytes(32).toString('base64url'),
-        names_person: '1',
       };
       attempts.set(query.state, verifier);
       const page = new URL(SIGN_IN_PATHS.page, apiOrigin);

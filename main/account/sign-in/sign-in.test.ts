@@ -84,10 +84,10 @@ function start(file?: string) {
   });
 
   /** What the browser does with the page that the app has opened: the link that the signed-in page opens. */
-  const browserLink = (page = pages.at(-1), personId?: string) => {
+  const browserLink = (page = pages.at(-1), personId: string = person.id) => {
     const query = desktopSignIn.parse(Object.fromEntries(page?.searchParams ?? []));
     challenge = query.code_challenge;
-    return signInCallback(code, query.state, query.names_person && personId);
+    return signInCallback(code, query.state, personId);
   };
   const signIn = async () => {
     await identity.auth('begin');
@@ -124,7 +124,8 @@ test('signs in through the browser: the link of its own page, once', async () =>
   const link = browserLink();
   await client.complete('trellane:/onboarding');
   expect(onFailed).not.toHaveBeenCalled();
-  const useless = [signInCallback(code, 's'.repeat(43)), `${link}&more=1`, link.replace(/#.*/, '')];
+  const foreign = signInCallback(code, 's'.repeat(43), person.id);
+  const useless = [foreign, `${link}&more=1`, link.replace(/#.*/, '')];
   for (const other of useless) await client.complete(other);
   expect(received).toEqual([]);
   expect(onFailed).toHaveBeenCalledTimes(3);
