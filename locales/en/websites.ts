@@ -733,8 +733,6 @@ export default {
   restoreBefore: '{website} is open, as it was before. Nothing of the backup was brought back.',
   restoreShut:
     '{website} is as it was before, and still closed by its file .maintenance. Nothing of the backup was brought back.',
-  restoreLeftClosed:
-    '{website} is closed for visitors: only a part of its backup came back. Ask your AI in this conversation to bring it back.',
   restoreUnderWay: '{website} is closed for visitors until its backup is back.',
   restoreOpensItself:
     '{website} is closed for visitors: its backup came back only in part. It opens by itself, as it was before.',

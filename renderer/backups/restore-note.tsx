@@ -12,7 +12,6 @@ const SENTENCES = {
   back: 'websites.restoreBack',
   before: 'websites.restoreBefore',
   shut: 'websites.restoreShut',
-  closed: 'websites.restoreLeftClosed',
 } as const;
 
 interface RestoreNoteProps {
@@ -24,13 +23,12 @@ interface RestoreNoteProps {
 }
 
 /**
- * How a website stands that this conversation was bringing back from its backup, when that or its reply ended early. While
- * that keeps it closed every page says so, unless the service is too old to tell them.
+ * How a website stands that this conversation was bringing back from its backup, when that or its reply ended early. Where
+ * that has left it closed, every page says so already.
  */
 export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps) {
   const t = useT();
   const { value, reload } = useRemote(copyRequests.lastRestore, { org: orgId, site: site.id });
-  const everywhere = useRemote(copyRequests.closedByRestore, { org: orgId });
   const last = value?.last?.chatId === chatId ? value.last : undefined;
   const isUnderWay = last && !['back', 'before', 'shut'].includes(last.state);
   useEffect(() => {
@@ -38,8 +36,7 @@ export function RestoreNote({ orgId, site, chatId, isCutOff }: RestoreNoteProps)
     const looking = setInterval(reload, LOOK_EVERY);
     return () => clearInterval(looking);
   }, [isUnderWay, reload]);
-  const isSaid = last?.state === 'closed' && everywhere.value !== undefined;
-  if (!last || isSaid || !(isCutOff || last.isUntold)) return null;
+  if (!last || last.state === 'closed' || !(isCutOff || last.isUntold)) return null;
   return (
     <Alert role="status">
       <AlertDescription>{t(SENTENCES[last.state], { website: site.name })}</AlertDescription>
