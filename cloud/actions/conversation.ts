@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { sql } from 'kysely';
 import type { z } from 'zod';
 import type {
   ActionQuestion,
@@ -73,11 +72,10 @@ export const showActivity = (
       .onConflict((conflict) =>
         conflict
           .column('id')
-          // Older ones name no writer.
-          .doUpdateSet({ ...shown, writer_id: attempt.user_id })
+          .doUpdateSet(shown)
           .where('messages.chat_id', '=', chat.id)
           .where('messages.role', '=', 'assistant')
-          .where(sql`coalesce(messages.writer_id, ${attempt.user_id})`, '=', attempt.user_id),
+          .where('messages.writer_id', '=', attempt.user_id),
       )
       .returning('id')
       .executeTakeFirst();

@@ -221,35 +221,20 @@ test.each([
 );
 
 test.each(['user', 'assistant'] as const)(
-  'a worker rewrites no message of another %s in its Action, and an older one is its own',
+  'a worker rewrites no message of another %s in its Action',
   async (role) => {
-    const { cloud, org, people, working } = studio;
+    const { org, people, working } = studio;
     const { task, attempt } = await working('clara');
     const { id: chat } = await people.robin.ask(actionRequests.openChat, { org, task });
     const said = { role, content: 'Go on', status: 'complete' } as const;
-    const [robins, older] = [randomUUID(), randomUUID()];
-    const body = { ...said, id: robins, provider: null };
+    const id = randomUUID();
+    const body = { ...said, id, provider: null };
     await people.robin.ask(chatRequests.saveMessage, { org, chat, body: body as never });
-    await cloud.database
-      .insertInto('messages')
-      .values({ ...said, id: older, chat_id: chat, role: 'assistant' })
-      .execute();
-    for (const id of [robins, older]) {
-      const told = { id, sequence: 1, text: 'Done', tools: [], attempt };
-      await people.clara.send(attemptRequests.tell, {
-        ...{ org, task },
-        body: { ...told, state: 'running' },
-      });
-    }
-    const failed = { attempt, error: 'It broke', canceled: false };
-    await people.clara.ask(attemptRequests.fail, { org, task, body: failed });
+    const told = { id, sequence: 1, text: 'Done', tools: [], attempt };
+    const rewritten = { org, task, body: { ...told, state: 'running' as const } };
+    expect(await people.clara.send(attemptRequests.tell, rewritten)).toMatchObject({ status: 409 });
     const { messages } = await people.robin.ask(chatRequests.messages, { org, chat });
-    const shown = (id: string) => messages.find((message) => message.id === id);
-    expect(shown(robins)?.content).toBe('Go on');
-    expect(shown(older)).toMatchObject({
-      content: expect.stringContaining('Done'),
-      by_other: true,
-    });
+    expect(messages.find((message) => message.id === id)?.content).toBe('Go on');
   },
 );
 

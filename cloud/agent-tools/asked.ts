@@ -18,7 +18,7 @@ export async function assertAsked(
   if (!message) throw notFound('message');
 }
 
-/** What the person wrote in a conversation. Older messages name no writer: they are its owner’s. */
+/** What the person wrote in a conversation. Where a message names no writer, it is its owner’s. */
 export const writtenBy = (database: Database, { userId, chatId }: PersonsChat) =>
   database
     .selectFrom('messages')

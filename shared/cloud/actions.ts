@@ -305,7 +305,7 @@ export const workflowTask = z.object({
         z.object({
           role: z.enum(['user', 'assistant']),
           content: z.string(),
-          /** Older ones name nobody. */
+          /** Nobody once their account is gone. */
           writer: id.nullish(),
         }),
       ),

@@ -57,7 +57,7 @@ const replyProgress = z.object({
 });
 export type ReplyProgress = z.infer<typeof replyProgress>;
 
-/** Where an agent's words for a new conversation come from, as it was called then. Older ones don't say it. */
+/** Where an agent's words for a new conversation come from, as it was called then. */
 const handedOnFrom = z.object({
   title: z.string().optional(),
   /** None for a General conversation. */
