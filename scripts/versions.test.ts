@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { ifKnown, separate } from '../shared/cloud/request.ts';
 import { type Form, misunderstood, presentRequests, type Requests } from './versions.ts';
 
 // People update the app when they like, and some before their service. So every released app works with the present
@@ -35,12 +36,14 @@ const former = z.object({
   rows: z.array(z.object({ count: z.int() })),
   kind: z.union([z.object({ a: z.literal(1) }), z.null()]),
   any: z.json().optional(),
+  reason: ifKnown(z.enum(['busy'])),
+  things: separate(z.array(z.object({ kind: z.enum(['shop']), name: z.string() }))),
 });
-const { id, state, rows, kind } = former.shape;
+const { id, state, rows, kind, things } = former.shape;
 
 test.each<[string, z.ZodType, string[]]>([
   ['gains a field', former.extend({ more: z.string() }), []],
-  ['leaves out what may be missing', z.object({ id, state, rows, kind }), []],
+  ['leaves out what may be missing', z.object({ id, state, rows, kind, things }), []],
   ['says less', former.extend({ state: z.literal('on'), id: z.string().max(3) }), []],
   ['loses a field', former.omit({ id: true }), ['GET /x may lack id']],
   ['may lack a field', former.extend({ id: id.optional() }), ['GET /x may lack id']],
@@ -51,6 +54,19 @@ test.each<[string, z.ZodType, string[]]>([
     'may hold nothing',
     former.extend({ rows: z.array(z.object({ count: z.int().nullable() })) }),
     ['GET /x rows [] count is no integer any more'],
+  ],
+  [
+    'has new words where older apps leave those out',
+    former.extend({
+      reason: ifKnown(z.enum(['busy', 'gone'])),
+      things: separate(z.array(z.object({ kind: z.enum(['shop', 'blog']), name: z.string() }))),
+    }),
+    [],
+  ],
+  [
+    'lacks a field there',
+    former.extend({ things: separate(z.array(z.object({ kind: z.enum(['shop']) }))) }),
+    ['GET /x things [] may lack name'],
   ],
   [
     'has another way',

@@ -62,6 +62,8 @@ interface Place {
   read?: Form;
   sent?: Form;
   mayRefuse?: boolean;
+  /** The app leaves out whatever has a word that it doesn't know. */
+  mayGrow?: boolean;
   depth?: number;
 }
 
@@ -74,8 +76,13 @@ function misfits(written: Form, given: Form, place: Place): string[] {
   const read = resolved(written, whole.read);
   const sent = resolved(given, whole.sent);
   if (depth > DEEPEST || JSON.stringify(read) === JSON.stringify(sent)) return [];
+  const mayGrow = Boolean(place.mayGrow || read.mayGrow || read.isSeparate);
   const within = (one: Form, other: Form, name = '') =>
-    misfits(one, other, { ...place, ...whole, at: name ? `${at} ${name}` : at, depth: depth + 1 });
+    misfits(one, other, {
+      ...{ ...place, ...whole, mayGrow },
+      at: name ? `${at} ${name}` : at,
+      depth: depth + 1,
+    });
   const oneOf = (each: string[][]) =>
     each.some((problems) => !problems.length) ? [] : (each[0] ?? []);
 
@@ -93,7 +100,7 @@ function misfits(written: Form, given: Form, place: Place): string[] {
   if (values) {
     const possible = valuesOf(sent) ?? ['any other value'];
     const more = possible.filter((value) => !values.includes(value));
-    return mayRefuse && more.length < possible.length
+    return mayGrow || (mayRefuse && more.length < possible.length)
       ? []
       : more.map((value) => `${at} can be ${value}`);
   }

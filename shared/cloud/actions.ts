@@ -9,7 +9,7 @@ import { permitted } from './app-operations.ts';
 import { chat, writtenDocuments } from './chats.ts';
 import { delivery, deliveryMode } from './delivery.ts';
 import { objectId, savedHead, websiteRepositoryRequests } from './repositories.ts';
-import { id, request, separate, time } from './request.ts';
+import { id, ifKnown, request, separate, time } from './request.ts';
 
 // An Action is one piece of website work. People decide about it, and the task runner of a desktop carries it
 // out, one attempt after the other.
@@ -241,14 +241,13 @@ export const workflowTask = z.object({
    * brought back from a backup then. Or it is like another Action, which people have declined or put off. Or nobody has said
    * what it updates.
    */
-  returned: z
-    .object({
+  returned: ifKnown(
+    z.object({
       why: z.enum(['declined', 'put_off', 'restored', 'like', 'unsaid']),
       at: time,
       like: z.object({ id, title: z.string() }).optional(),
-    })
-    .optional()
-    .catch(undefined),
+    }),
+  ),
   attempt: z.string().optional(),
   /** Why the last attempt stopped. */
   error: z.string().optional(),
@@ -295,7 +294,7 @@ export const workflowTask = z.object({
       summary: z.string(),
       checks: z.array(check),
       /** What a look at the website has found again, and left as people had decided. */
-      left: z.array(named).optional().catch(undefined),
+      left: ifKnown(z.array(named)),
     })
     .optional(),
   live: liveWork.optional(),
@@ -386,7 +385,7 @@ const taskEvent = z.object({
   details: z.object({
     note: z.string().optional(),
     /** Nobody, where the service or a computer tells how the work goes. */
-    behind: z.enum(BEHIND).optional().catch(undefined),
+    behind: ifKnown(z.enum(BEHIND)),
     previous: recordedFields.optional(),
     current: recordedFields.optional(),
   }),
@@ -537,7 +536,7 @@ export const actionRequests = {
           /** Of that computer, where it is the reader's own: its app knows itself by it. */
           deviceId: id.optional().catch(undefined),
           /** Why it has not done so. Without one it is off. */
-          reason: z.enum(WAIT_REASONS).optional().catch(undefined),
+          reason: ifKnown(z.enum(WAIT_REASONS)),
           /** What runs there, for whoever may stop it. */
           commands: z.array(id).optional(),
           /** The end of that limit. */
@@ -551,7 +550,7 @@ export const actionRequests = {
       /** The branches that hold what this Action has changed, where it was declined or has stopped. */
       heldBy: z.string().optional(),
       /** Those that were cut off, and whose files it has brought to the website with its own. */
-      completed: z.array(named).optional().catch(undefined),
+      completed: ifKnown(z.array(named)),
       events: z.array(taskEvent),
     }),
   }),
@@ -678,7 +677,7 @@ export const attemptRequests = {
     answer: z.object({
       task: workflowTask.extend({ attempt }).nullable(),
       /** The AIs whose accounts had ended when they last worked there. The computer looks whether they do again. */
-      ended: z.array(providerId).optional().catch(undefined),
+      ended: ifKnown(z.array(providerId)),
     }),
   }),
   syncSkillSources: request('POST', '/api/workspaces/{org}/workflow/skills/source-sync', {

@@ -6,7 +6,7 @@ import { writtenName } from './written.ts';
 
 const hostingProvider = z.enum(hostingProviderIds);
 /** In answers: one that an older app does not know yet must not cost it the rest. */
-const anyProvider = hostingProvider.catch('manual');
+const anyProvider = hostingProvider.catch('manual').meta({ mayGrow: true });
 
 /** A website that was found on a server and can be added. */
 export const websiteCandidate = z.object({

@@ -67,6 +67,10 @@ export interface CloudRequest<
 export const separate = <Entry extends z.ZodType>(list: z.ZodArray<Entry>) =>
   list.meta({ isSeparate: true });
 
+/** In answers: what may get further values. An older app takes those for none. */
+export const ifKnown = <Value extends z.ZodType>(value: Value) =>
+  value.optional().catch(undefined).meta({ mayGrow: true });
+
 /** Callers send either no body or an empty object when there is nothing to say. */
 const nothing = z.object({}).optional();
 /** Answers always hold a JSON body: callers read it before they look at the status. */
