@@ -913,7 +913,6 @@ test('what begins on a copy is left to a computer that can have one, and people 
   expect(await take()).toBeNull();
   const { waitsFor } = await owner.ask(actionRequests.read, { org, task });
   expect(waitsFor).toMatchObject({ isOwn: true, reason: 'copy' });
-  // An app that says nothing of it takes it up as before.
   expect(await claim(laptop)).toMatchObject({ id: task, phase: 'prepare' });
   await database.deleteFrom('workflow_settings').execute();
 });

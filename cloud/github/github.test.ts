@@ -258,7 +258,6 @@ test('a new repository takes a website’s theme, and gives up only what GitHub 
   // A colleague whose account doesn't reach it, and an agent that wants one for a plugin, take it from nobody.
   const taken = {
     status: 409,
-    // An app that can't say what it replaces reads what helps.
     error: expect.stringMatching(/has the repository robin-vale\/north.*not replaced/),
   };
   expect(await create('robin-vale/forms')).toMatchObject(taken);

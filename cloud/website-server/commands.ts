@@ -51,7 +51,7 @@ export const bringsBack = (command: string) =>
 
 const BACKUP = /^[^;]*; TRELLANE_BACKUP="([0-9a-f-]{36}) (\S+) (whole|part)";/;
 
-/** Which backup it brings back, as it says beforehand, and whether that is all of it. Guides beside older backups say nothing. */
+/** Which backup it brings back, as it says beforehand, and whether that is all of it. */
 export function backupIn(command: string) {
   const [, siteId, time = '', extent] = (bringsBack(command) && BACKUP.exec(command)) || [];
   const at = new Date(time);
