@@ -30,11 +30,9 @@ export { deliveryFor } from './delivered-files.ts';
 export { endedAccounts } from './ended-accounts.ts';
 export { failAttempt } from './failed.ts';
 export { deliveryThere } from './foreign-edits.ts';
-export { demandHeldFilesKept, rememberHeldFiles } from './held-files.ts';
 export { isAnswering } from './homepage.ts';
 export { endLapsedAttempts, endSilentAttempts, silenceOf } from './lapsed.ts';
 export { liveAfterConversation, liveNow, returnToPerson, verifiedLive } from './live.ts';
-export { completedBy } from './looked-there.ts';
 export {
   assess,
   beginnerAt,

@@ -504,12 +504,6 @@ export interface Tables {
       revision: string;
       /** The files that it brings from there to its website, or takes off there. */
       paths?: string[];
-      /** Those that somebody has changed on the website itself. What was declined of such a change stays there with it. */
-      edited?: string[];
-      /** The Actions whose deliveries were cut off, and which it completes there. */
-      completes?: string[];
-      /** Where its files lie in the WordPress, and how they stood there before the work. */
-      held?: { place: string; mark: string };
     } | null>;
     run_id: string | null;
     message_id: string | null;

@@ -583,8 +583,6 @@ export default {
   returnedUnsaid:
     'The agent did not say whether this updates anything, so it waits for your approval, also with Auto-run.',
   leftAsDecided: 'Found again, and left as people had decided:',
-  completedOthers:
-    'Work that was cut off had left only a part of its files on the website. This Action has brought the rest of them:',
   impossibleFor: 'Cannot be done: {value1}',
   // Whose computer an Action waits for.
   waitsLimitOwn: 'Waits until {time}: the AI on your computer {computer} is at its limit.',

@@ -237,8 +237,6 @@ export default {
   noSourceYet: 'The website’s repository holds no source yet.',
   sourceChanged: 'The website’s repository was changed meanwhile. Retry this Action.',
   sourceUnchanged: 'Local preparation produced no source changes.',
-  heldFilesChanged:
-    'Files that the website’s repository holds have changed on the website during this work. The next delivery would undo that: make the change in the repository.',
   needsNewerApp: 'This Action needs a newer Trellane.',
   modelUnavailable:
     'The assigned AI model is unavailable on this desktop. Reconnect it before retrying.',

@@ -1,4 +1,4 @@
-import type { ListedAction, NamedAction, WorkflowTask } from '../../shared/cloud/index.ts';
+import type { ListedAction, WorkflowTask } from '../../shared/cloud/index.ts';
 import { Alert, AlertDescription, Button, formatDate } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
 import { useNavigation } from '../window/index.ts';
@@ -30,18 +30,17 @@ export function CameBack({ task }: { task: WorkflowTask }) {
   );
 }
 
-type NamedActionsProps = { text: string; actions: readonly NamedAction[] | undefined };
-
-/** What an Action had to do with others: a round has found them again, or its files have completed theirs. */
-export function NamedActions({ text, actions }: NamedActionsProps) {
+/** What a round has found again, and why nothing came of it. */
+export function LeftAsDecided({ task: { outcome } }: { task: WorkflowTask }) {
+  const t = useT();
   const { navigate } = useNavigation();
-  if (!actions) return;
+  if (!outcome?.left) return;
   return (
     <Alert role="note">
       <AlertDescription className="wrap-anywhere">
-        {text}
+        {t('actions.leftAsDecided')}
         <ul>
-          {actions.map(({ id, title, status }) => (
+          {outcome.left.map(({ id, title, status }) => (
             <li key={id}>
               <Button
                 variant="link"

@@ -200,9 +200,6 @@ const liveWork = z.object({
 
 const preparedFile = z.object({ path: z.string().min(1).max(240), content: z.string() });
 const check = z.object({ name: z.string(), passed: z.boolean(), evidence: z.string() });
-/** Another Action, as one names it. */
-const named = z.object({ id, title: z.string(), status });
-export type NamedAction = z.infer<typeof named>;
 
 const selection = z.object({
   provider: providerId,
@@ -294,7 +291,7 @@ export const workflowTask = z.object({
       summary: z.string(),
       checks: z.array(check),
       /** What a look at the website has found again, and left as people had decided. */
-      left: ifKnown(z.array(named)),
+      left: ifKnown(z.array(z.object({ id, title: z.string(), status }))),
     })
     .optional(),
   live: liveWork.optional(),
@@ -549,8 +546,6 @@ export const actionRequests = {
         .optional(),
       /** The branches that hold what this Action has changed, where it was declined or has stopped. */
       heldBy: z.string().optional(),
-      /** Those that were cut off, and whose files it has brought to the website with its own. */
-      completed: ifKnown(z.array(named)),
       events: z.array(taskEvent),
     }),
   }),
