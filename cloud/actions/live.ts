@@ -4,10 +4,11 @@ import type { Database } from '../database/index.ts';
 import type { Services } from '../http/route.ts';
 import { leftBehind, touching } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
+import { commitsOf } from './difference.ts';
 import { statusOf } from './homepage.ts';
 import { changeTask } from './steps.ts';
 import { isAtRest, settingOf, type Task, wasOn } from './tasks.ts';
-import { commitsOf, filesOnWebsite } from './website-files.ts';
+import { filesThere } from './there.ts';
 
 /**
  * What an attempt that ended early leaves on its website. What an earlier one has left there stays, and the way back is
@@ -195,7 +196,7 @@ async function filesNow(
   services: Services,
   { task, siteId }: { task: Task; siteId: string },
 ): Promise<NonNullable<Task['live']>['files']> {
-  const looked = filesOnWebsite(services, { task, siteId, limit: PATIENCE_FOR_FILES });
+  const looked = filesThere(services, { task, siteId, limit: PATIENCE_FOR_FILES });
   // The repository may be as far away as the website.
   const found = await Promise.race([
     looked.catch(() => undefined),

@@ -7,12 +7,12 @@ import { branchesOf, type Store, sourceOfWebsite } from '../github/index.ts';
 import { isStillAllowed } from '../rights/index.ts';
 import { type Artifact, artifactAt, pathsOf, withFiles } from './artifact.ts';
 import type { Attempt } from './attempts.ts';
-import { broughtTo, filesLeft } from './branches/index.ts';
+import { broughtTo, filesNoLongerHeld } from './branches/index.ts';
 import { changedWebsite } from './claimable.ts';
 import { computersOf, hasModel } from './computers.ts';
+import { commitsOf } from './difference.ts';
 import { changeTask, madeIn } from './steps.ts';
 import { CONVERSATION_SOURCE, recordEvent, settingOf, type Task } from './tasks.ts';
-import { commitsOf } from './website-files.ts';
 
 type Delivery = NonNullable<Task['delivery']>;
 
@@ -29,7 +29,7 @@ const ORDER = {
 };
 
 /**
- * Has a delivery take off its websites what was declined and still stands there. Answers false while another one is under way
+ * Has a delivery take off its websites what was declined and is still there. Answers false while another one is under way
  * there, which may bring it along.
  */
 export async function removeDeclined(store: Store, task: Task, userId: string): Promise<boolean> {
@@ -46,8 +46,8 @@ export async function removeDeclined(store: Store, task: Task, userId: string): 
       const head = await repository.headOf(branch, 'now');
       if (!head) return true;
       const brought = await broughtTo(database, siteId);
-      const standing = { task, changes: commitsOf(task), siteId, brought, head };
-      const left = await filesLeft(repository, standing);
+      const about = { task, changes: commitsOf(task), siteId, brought, head };
+      const left = await filesNoLongerHeld(repository, about);
       if (!left.length) return true;
       if (await isUnderWay(database, siteId)) return false;
       const artifact = await artifactAt(source, head, new Set(left));
@@ -94,7 +94,7 @@ async function order(database: Database, declined: Order) {
   const note = `“${title}” was declined, and the ${website} still shows it.`;
   await transaction(database, async (open) => {
     const userId = await removerOf(open, declined);
-    // Its page says what still stands there.
+    // Its page says what is still there.
     if (!userId) return;
     // One that their computer has not begun takes this along.
     const waiting = await waitingRemovals(open, siteId)

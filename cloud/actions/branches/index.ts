@@ -1,4 +1,12 @@
 export {
+  broughtTo,
+  changedBy,
+  filesNoLongerHeld,
+  filesOf,
+  filesToBring,
+  withGroups,
+} from './brought.ts';
+export {
   isHeldBy,
   isLeftOnStaging,
   isUnpublishedOn,
@@ -7,14 +15,6 @@ export {
   roleOf,
   rolesOf,
 } from './changes.ts';
-export {
-  broughtTo,
-  changedBy,
-  filesLeft,
-  filesOf,
-  filesToBring,
-  withGroups,
-} from './delivered.ts';
 export { publish } from './publish.ts';
 export { joinAgain, takeOffBranches } from './resting.ts';
 export { commitPrepared, reviewedHead } from './review.ts';

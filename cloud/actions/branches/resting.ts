@@ -2,8 +2,8 @@ import { isMovedOn, type Move, type Store } from '../../github/index.ts';
 import { isAnswer } from '../../http/refusal.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import type { Task } from '../tasks.ts';
+import { broughtTo, filesNoLongerHeld } from './brought.ts';
 import { type ActionsChange, openChanges, roleOf, rolesOf } from './changes.ts';
-import { broughtTo, filesLeft } from './delivered.ts';
 import { madeAnew } from './publish.ts';
 import {
   moveBranches,
@@ -39,7 +39,7 @@ export const takeOffBranches = (store: Store, { task, userId, isForGood }: Leavi
       const siteId = (role === roleOf(task) && task.delivery?.targetSiteId) || task.site_id;
       const left = async () => {
         const brought = await broughtTo(store.database, siteId);
-        return filesLeft(repository, { task, changes: own, siteId, brought, head });
+        return filesNoLongerHeld(repository, { task, changes: own, siteId, brought, head });
       };
       if (!isForGood && (await left()).length) continue;
       const hasLeft = (change: ActionsChange) =>
