@@ -34,11 +34,14 @@ const decision = (
     often,
     who: 'work',
     to: ({ actions }) => actions.filter((one) => one.phase !== 'generate' && where(one)),
-    expected({ site, stage, hasSource }, { websites, may }, person) {
+    expected({ site, target, stage, hasSource, isRemoval }, { websites, may }, person) {
       if (!ORDERS.includes(action)) return 'done';
       // What was published goes on without its staging website, unless it is ordered in other words.
       if ((hasSource || stage === 'production') && !site.isDisabled) return 'either';
-      const staging = action !== 'publish' && websites.find(({ id }) => id === site.triedOn);
+      // What was declined leaves the website that has it, also where others are tried elsewhere by now.
+      const staging = isRemoval
+        ? target
+        : action !== 'publish' && websites.find(({ id }) => id === site.triedOn);
       const isClosed = staging && (staging.isDisabled || !may(person, 'work', staging));
       return site.isDisabled || isClosed ? 'refused' : 'done';
     },
