@@ -359,13 +359,16 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
       asks: FUNCTIONS,
     },
     {
-      what: 'the only file of a plugin was edited',
-      holds: plugin('hours'),
-      there: { [`${PLUGINS}/hours`]: byHand(plugin('hours')) },
+      what: 'all that a plugin does not share with others was edited',
+      holds: { ...plugin('hours'), ...SILENCE },
+      there: {
+        [`${PLUGINS}/forms`]: { ...plugin('forms'), ...SILENCE },
+        [`${PLUGINS}/hours`]: { ...byHand(plugin('hours')), ...SILENCE },
+      },
       asks: 'hours.php',
     },
     {
-      what: 'that has no folder of its own',
+      what: 'a plugin without a folder of its own was edited',
       holds: plugin('hours'),
       there: { [PLUGINS]: byHand(plugin('hours')) },
       asks: 'hours.php',

@@ -90,8 +90,10 @@ test.skipIf(!hasSshServer)(
       .select(['id', 'workspace_id'])
       .where('name', '=', 'Orchard Lane')
       .executeTakeFirstOrThrow();
-    const style = btoa('/* Theme Name: Harbor */\n');
-    const files = [{ path: 'style.css', content: style, executable: false }];
+    const home = websites.servers['vps.orchardlane.example']?.home ?? '';
+    const style = join(home, 'orchardlane.example/public_html', THEME, 'style.css');
+    const content = readFileSync(style, 'base64');
+    const files = [{ path: 'style.css', content, executable: false }];
     const body = { revision: null, files };
     await person.ask(websiteSourceRequests.seed, { org, site, body });
     const { id: task } = await cloud.database
@@ -124,11 +126,7 @@ test.skipIf(!hasSshServer)(
       'Robin Vale: Warmer colours',
       'Robin Vale: Start from the website’s theme',
     ]);
-    const home = websites.servers['vps.orchardlane.example']?.home ?? '';
-    const folder = join(home, 'orchardlane.example/public_html');
-    expect(readFileSync(join(folder, THEME, 'style.css'), 'utf8')).toBe(
-      git('show', 'main:style.css'),
-    );
+    expect(readFileSync(style, 'utf8')).toBe(git('show', 'main:style.css'));
   },
   400_000,
 );
