@@ -58,10 +58,8 @@ beforeAll(async () => {
   mkdirSync(join(website.server.home, 'shared/uploads'), { recursive: true });
   symlinkSync('../../../shared/uploads', uploads);
   writeFileSync(join(uploads, 'bread.jpg'), 'a picture');
-  // WordPress makes the folder of the month whenever it wakes up.
-  mkdirSync(join(uploads, new Date().toISOString().slice(0, 7).replace('-', '/')), {
-    recursive: true,
-  });
+  // Else it makes the folder of the month there whenever it wakes up.
+  await done(website.run('wp option update uploads_use_yearmonth_folders 0'));
 });
 afterAll(() => website?.close());
 
@@ -187,7 +185,7 @@ describe.skipIf(!hasRealWebsite)('a website’s export', () => {
     writeFileSync(tar, '#!/bin/sh\necho broken; exec /bin/tar "$@"', { mode: 0o755 });
     // More than fits between the two.
     writeFileSync(join(website.siteFolder, 'wp-content/large.bin'), Buffer.alloc(32 * 1024 ** 2));
-    await expect(openExport()).rejects.toThrow('could not read the whole website');
+    await expect(openExport()).rejects.toThrow('sends something else with the website’s files');
     const running = () =>
       readdirSync('/proc').filter((id) => {
         try {
@@ -292,7 +290,7 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
       states.add(output.split(' ')[0] ?? '');
       return output;
     };
-    await expect.poll(ended, { timeout: 60_000, interval: 500 }).toBe('ended with 0');
+    await expect.poll(ended, { interval: 500 }).toBe('ended with 0');
     expect([...states]).not.toContain('interrupted');
     expect(await run(places)).toEqual({ code: 0, output: 'All of WordPress is here.' });
     expect(await run(list)).toEqual({ code: 0, output: 'The list is complete.' });

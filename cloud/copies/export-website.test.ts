@@ -105,7 +105,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       esac`,
     );
     expect((await exported()).tables).toHaveLength(100_000);
-  }, 30_000);
+  });
 
   test('holds every file and folder, however it is called and however large it is', async () => {
     const long = `${'deep/'.repeat(30)}${'ї'.repeat(60)}.txt`;
@@ -219,7 +219,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
     expect(await exported()).toMatchObject({ files: 1, places: null, folder: website });
     program('wp', 'exec sleep 60');
     await expect(exported()).rejects.toThrow('WordPress did not answer');
-  }, 30_000);
+  });
 
   test('leaves out the other websites below it and in its database', async () => {
     const put = (path: string, text = path) => {
@@ -447,6 +447,20 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
       ...['Cake1.jpg', 'Media', 'Rolls.jpg', 'a\\b.txt', 'c:old', 'link\nend', 'pipe', 'socket'],
     ]);
     expect(unreadFiles).toBe(9);
+  });
+
+  test('takes a line that the server prints after its files for none of them', async () => {
+    program('tar', '/bin/tar "$@"; echo "Goodbye."');
+    expect((await exported()).files).toBe(1);
+  });
+
+  test.each([
+    ['a line before', 'echo "Welcome."; exec /bin/tar "$@"'],
+    ['without end after', '/bin/tar "$@"; exec yes'],
+  ])('ends at once where the server prints %s its files', async (_, commands) => {
+    program('tar', commands);
+    truncateSync(join(website, 'index.php'), 64 * 1024 ** 2);
+    await expect(exported()).rejects.toThrow('sends something else with the website’s files');
   });
 
   test.each([

@@ -502,6 +502,8 @@ export default {
     'The server has no mysqldump for this account, by which the website’s database is copied. Ask your host to install it.',
   exportDatabaseFailed: 'The website’s database could not be exported ({reason}).',
   exportDatabaseFailedSilently: 'The website’s database could not be exported.',
+  exportMixed:
+    'The website’s server sends something else with the website’s files. Look there for what prints it, then try again.',
   exportFilesUnread: 'The website’s files could not all be read ({reason}).',
   exportNoFiles: 'The website’s folder holds no files.',
   copyUnfinished:
