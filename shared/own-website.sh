@@ -13,7 +13,12 @@ others_in() {
     ! is_other "$place" || home_of "$place"
   done | awk "!known[\$0]++"
 }
-own_settings() { wp config path 2>/dev/null </dev/null | tail -n 1; }
+own_settings() {
+  # WP-CLI takes longer to begin than to look there, where nothing leads it elsewhere.
+  if [ -f wp-load.php ] && [ -f wp-config.php ] && ! grep -qs "^path:" wp-cli.yml wp-cli.local.yml; then
+    echo "$(pwd -P)/wp-config.php"
+  else wp config path 2>/dev/null </dev/null | tail -n 1; fi
+}
 # Where its WordPress lies, which may have a folder of its own in this one. What is found above is another website’s.
 own_core() {
   if [ -f wp-load.php ]; then pwd -P; else

@@ -43,6 +43,14 @@ const CASES: [Whose, string, Place][] = [
   ],
   [
     'own',
+    'the same beside an older one, past which WP-CLI is led',
+    {
+      files: [...wordPress('site'), 'site/wp-cli.yml', ...wordPress('site/core')],
+      ...{ at: 'core', settings: 'site/core/wp-config.php' },
+    },
+  ],
+  [
+    'own',
     'the same while WP-CLI does not answer',
     { files: wordPress('site/core'), at: 'core', settings: '', core: '/core' },
   ],
@@ -87,7 +95,7 @@ test.skipIf(process.platform === 'win32').each(CASES)(
     const itsOwn = settings === `${own}/wp-config.php` ? wordPress(own) : [`${own}/wp-load.php`];
     for (const file of [...files, ...itsOwn]) {
       mkdirSync(dirname(join(home, file)), { recursive: true });
-      writeFileSync(join(home, file), '<?php');
+      writeFileSync(join(home, file), file.endsWith('.yml') ? 'path: core' : '<?php');
     }
     const comment = '// Like /shop/wp-blog-header.php';
     const page = `<?php ${comment}\nrequire __DIR__ . '${core}/wp-blog-header.php';`;

@@ -7,8 +7,8 @@ address_now() {
 name_addresses() {
   local then siteurl name core= fixed=
   then=$(own_address home)
-  siteurl=$(own_address siteurl)
   case ${1%/} in "" | "${then%/}") return ;; esac
+  siteurl=$(own_address siteurl)
   case $siteurl in "$then"/*) core=${siteurl#"$then"} ;; esac
   # What the settings say counts more than the database.
   for name in WP_HOME WP_SITEURL; do ! wp config get "$name" >/dev/null 2>&1 || fixed="$fixed $name"; done
