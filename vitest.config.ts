@@ -98,9 +98,9 @@ export default defineConfig({
     // Read as text; styles of pages are left out.
     css: { include: /example-theme/ },
     // These end only what has failed: a busy computer takes its time.
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    expect: { poll: { timeout: 60_000 } },
     projects: [
       {
         extends: true,

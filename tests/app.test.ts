@@ -37,7 +37,7 @@ test('a relative profile folder stops the start', () => {
   const dist = fileURLToPath(new URL('../dist/', import.meta.url));
   const start = spawnSync(process.execPath, [`${dist}main/index.js`, '--user-data-dir=here'], {
     encoding: 'utf8',
-    timeout: 10_000,
+    timeout: 60_000,
   });
   expect(start.stderr).toContain('Invalid profile directory');
   expect(start.status).toBe(1);

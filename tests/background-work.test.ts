@@ -33,14 +33,11 @@ describe.each([
   let expected: unknown[] = [];
   const allShown = () =>
     expect
-      .poll(
-        async () => {
-          const said = conversation().locator('.markdown, .user-message > p');
-          const words = await said.allInnerTexts();
-          return words.map((text) => text.replace(/(\d{13}\s*)+/, 'The time').trim());
-        },
-        { timeout: 30_000 },
-      )
+      .poll(async () => {
+        const said = conversation().locator('.markdown, .user-message > p');
+        const words = await said.allInnerTexts();
+        return words.map((text) => text.replace(/(\d{13}\s*)+/, 'The time').trim());
+      })
       .toEqual(expected);
   const talk = async (question: string, reply: unknown) => {
     await say(question);
@@ -144,6 +141,6 @@ describe.each([
     await say('#say At noon.');
     await conversation()
       .getByText('What it still worked on in the background was stopped', { exact: false })
-      .waitFor({ timeout: 30_000 });
+      .waitFor();
   });
 });

@@ -173,7 +173,7 @@ test('twelve weeks of rounds do nothing that a person has settled, and all that 
     .limit(1)
     .executeTakeFirstOrThrow();
   expect(outcome?.left).toMatchObject([{ title: THINGS.pictures[1], status: 'backlog' }]);
-}, 120_000);
+});
 
 /** Each has versions of its own, by their first number. */
 const PLUGINS = ['Simple Forms', 'Picture Gallery', 'Tiny Shop'];

@@ -32,7 +32,6 @@ beforeAll(async () => {
   const options = { port, gitHubApp: gitHub.settings };
   started = await startSignedIn({ ...startedOnce, TRELLANE_AI_TOOLS: folder }, options);
   websites = await serveExampleWebsites(started.cloud);
-  started.app.page.setDefaultTimeout(60_000);
   await connectAiTool(started.app.page, 'Claude');
 });
 afterAll(async () => {
@@ -51,7 +50,7 @@ test.skipIf(!hasSshServer)(
     const leads = async (begin: () => Promise<void>) => {
       const before = app.opened().length;
       await begin();
-      await expect.poll(() => app.opened().length, { timeout: 60_000 }).toBeGreaterThan(before);
+      await expect.poll(() => app.opened().length).toBeGreaterThan(before);
       return app.opened().at(-1) ?? '';
     };
     await press('Orchard Lane');

@@ -179,10 +179,8 @@ test.skipIf(!hasSshServer)(
     await expect.poll(async () => (await setup())?.assessment, { timeout: 100_000 }).toBeTruthy();
     expect((await setup())?.state).toBe('preparing');
     await june.ask(websiteAccessRequests.end, { org, run: access.id });
-    await expect.poll(async () => (await setup())?.state, { timeout: 60_000 }).toBe('active');
-    await expect
-      .poll(async () => (await repliesOf(siteId))['Set up website workflow'], { timeout: 60_000 })
-      .toBe(1);
+    await expect.poll(async () => (await setup())?.state).toBe('active');
+    await expect.poll(async () => (await repliesOf(siteId))['Set up website workflow']).toBe(1);
   },
   300_000,
 );
@@ -196,12 +194,12 @@ test.skipIf(!hasSshServer)(
       const chat = await say(checkout, siteId);
       const answer = async () =>
         (await person.ask(chatRequests.messages, { org, chat })).messages[1]?.content;
-      await expect.poll(answer, { timeout: 60_000 }).toContain('"bound":true');
+      await expect.poll(answer).toContain('"bound":true');
       const [, path = ''] = /"path":"([^"]+)"/.exec((await answer()) ?? '') ?? [];
       rmSync(path, { recursive: true });
     }
   },
-  150_000,
+  300_000,
 );
 
 test.skipIf(!hasSshServer)(

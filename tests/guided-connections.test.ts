@@ -134,5 +134,5 @@ test.skipIf(!hasSshServer)(
     });
     expect(providers.siteGround.keysOf('pebbleyard.example')).toHaveLength(2);
   },
-  180_000,
+  300_000,
 );

@@ -90,7 +90,7 @@ test.skipIf(!hasSshServer)(
     await page.getByRole('tab', { name: 'Websites & domains' }).click();
     await button('Hosting account 4101').click();
     await button('Connect tidemill.example').click();
-    await button('tidemill.example').click({ timeout: 60_000 });
+    await button('tidemill.example').click();
     await expectCommandRuns('Tide Mill');
     await confirmDnsRecord();
   },
@@ -191,9 +191,9 @@ test.skipIf(!hasSshServer)(
     await addHosting('SiteGround', 'Agency');
     await said('Sign in to SiteGround. Trellane will continue automatically.');
     await signIn(await browser.tabAt(/login\.siteground/));
-    await button('quayside.example').click({ timeout: 60_000 });
+    await button('quayside.example').click();
     const established = /^Hosting connected\. Server access for quayside\.example is established/;
-    await page.getByText(established).waitFor({ timeout: 60_000 });
+    await page.getByText(established).waitFor();
     await page.getByRole('tab', { name: 'Servers' }).click();
     await button('Test server access').click();
     await said('Server access is established.');
@@ -211,7 +211,7 @@ test.skipIf(!hasSshServer)(
     await button('Check connection').click();
     await expect.poll(() => websiteStatus('https://quayside.example')).toBe('verified');
   },
-  180_000,
+  300_000,
 );
 
 /** To another server and back. Nothing is known of its connection then. */
@@ -242,11 +242,9 @@ test.skipIf(!hasSshServer)(
   async () => {
     await addHosting('GoDaddy', 'Client account');
     await signIn(await browser.tabAt(/sso\.godaddy/));
-    await button('maplesmile.example').click({ timeout: 60_000 });
+    await button('maplesmile.example').click();
     await button('Continue').click();
-    await expect
-      .poll(() => websiteStatus('https://maplesmile.example'), { timeout: 60_000 })
-      .toBe('verified');
+    await expect.poll(() => websiteStatus('https://maplesmile.example')).toBe('verified');
     expect(providers.goDaddy.keysOf('maplesmile')).toHaveLength(1);
     await button('maplesmile.example').last().click();
     await expectCommandRuns('Maple Smile');
@@ -286,7 +284,7 @@ test.skipIf(!hasSshServer)(
       await expect.poll(() => new URL(tab.url()).pathname).toBe(path);
     }
   },
-  180_000,
+  300_000,
 );
 
 const websiteStatus = async (url: string) =>

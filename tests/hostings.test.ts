@@ -633,7 +633,7 @@ test.skipIf(!hasSshServer)(
       );
     await beside('staging', alone.site);
     expect([await guestReaches(), (await ownKey())?.state]).toEqual([undefined, 'checking']);
-    await expect.poll(guestReaches, { timeout: 60_000 }).toBe('website');
+    await expect.poll(guestReaches).toBe('website');
 
     // What can't be looked at opens nothing to the guest, and to nobody new.
     renameSync(version, `${version}.old`);
@@ -643,7 +643,7 @@ test.skipIf(!hasSshServer)(
       .where('site_id', '=', alone.site)
       .execute();
     await expect
-      .poll(async () => (await ownKey())?.reason, { timeout: 60_000 })
+      .poll(async () => (await ownKey())?.reason)
       .toMatch(/There is no WordPress.* lets in nobody who has access to this website alone/);
     expect(await guestReaches()).toBeUndefined();
     const another = { email: 'another@orchardlane.example', includeFutureSites: false };
@@ -668,7 +668,7 @@ test.skipIf(!hasSshServer)(
     await beside('second');
     expect(await guestReaches()).toBeUndefined();
     await expect
-      .poll(ownKey, { timeout: 60_000 })
+      .poll(ownKey)
       .toMatchObject({ state: 'not-isolated', reason: expect.stringContaining('shares') });
     expect((await shareAgain()).error).toMatch(/opens more than the website/);
     expect(await check(alone)).toMatchObject({ state: 'not-isolated' });

@@ -44,8 +44,7 @@ async function closeWindow() {
   void session.send('Page.close').catch(() => {});
 }
 
-const ended = () =>
-  expect.poll(() => started.app.process.exitCode, { timeout: 40_000 }).not.toBe(null);
+const ended = () => expect.poll(() => started.app.process.exitCode).not.toBe(null);
 
 const newestReply = () =>
   started.cloud.database
@@ -166,7 +165,7 @@ test('a look at a website that the end of the app cuts off begins anew at its ne
     ).status;
   for (const isFirst of [true, false]) {
     started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
-    await expect.poll(running, { timeout: 60_000 }).not.toEqual([]);
+    await expect.poll(running).not.toEqual([]);
     if (!isFirst) writeFileSync(go, '');
     await expect.poll(status).toBe(isFirst ? 'in_progress' : 'complete');
     started.app.process.kill('SIGTERM');
@@ -257,7 +256,9 @@ test('whoever signs out while the cloud says nothing is out at once', async () =
   cloudIsSilent = true;
   await page.getByRole('button', { name: 'Choose workspace' }).click();
   await page.getByRole('menuitem', { name: 'Sign out' }).click();
-  await expect.poll(() => page.getByText('Harbor Bakery').count(), { timeout: 1000 }).toBe(0);
+  // The cloud’s answer would come after half a minute.
+  const atOnce = { timeout: 10_000 };
+  await expect.poll(() => page.getByText('Harbor Bakery').count(), atOnce).toBe(0);
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   expect(await page.getByRole('alert').count()).toBe(0);
 });

@@ -58,7 +58,7 @@ describe.skipIf(!hasSshServer)('what a killed app has left running on a website'
     const { cloud } = started;
     const command = 'echo One > title; until test -e go; do sleep 0.2; done; echo Two > title';
     await say(`#command ssh -F .trellane/ssh-config trellane-site -- '${command}'`);
-    await expect.poll(() => existsSync(file('title')), { timeout: 60_000 }).toBe(true);
+    await expect.poll(() => existsSync(file('title'))).toBe(true);
     started.app.process.kill('SIGKILL');
     const { profile } = started.app;
     started.app = await startApp({ apiOrigin: cloud.origin, profile, environment });
@@ -71,8 +71,8 @@ describe.skipIf(!hasSshServer)('what a killed app has left running on a website'
     expect(readFileSync(file('title'), 'utf8')).toBe('One\n');
     writeFileSync(file('go'), '');
     const title = () => readFileSync(file('title'), 'utf8');
-    await expect.poll(title, { timeout: 60_000 }).toBe('Three\n');
-    await page.getByText('Review on production').first().waitFor({ timeout: 60_000 });
+    await expect.poll(title).toBe('Three\n');
+    await page.getByText('Review on production').first().waitFor();
     expect(title()).toBe('Three\n');
     rmSync(file('go'));
   });

@@ -145,7 +145,7 @@ test('nobody’s words are shown to a colleague who takes over, nor lost by that
   await signsIn('june@example.com');
   await page.getByText('The sign-in did not finish. Try again.').waitFor();
   await page.getByRole('button', { name: 'OK' }).click();
-  await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 5000 });
+  await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   broken = '';
 });
 

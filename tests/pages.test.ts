@@ -129,8 +129,8 @@ const OPENERS: [address: string, button: LabelKey][] = [
 
 /** Finds nothing wrong with what is shown, once all of it is there. */
 async function isSound(page: Tab, place: string, look: Look = {}) {
-  await page.locator('.kit-loading').first().waitFor({ state: 'detached', timeout: 60_000 });
-  const isFaultless = expect.poll(() => axeFaults(page, look), { message: place, timeout: 60_000 });
+  await page.locator('.kit-loading').first().waitFor({ state: 'detached' });
+  const isFaultless = expect.poll(() => axeFaults(page, look), { message: place });
   await isFaultless.toEqual([]);
 }
 
@@ -255,4 +255,4 @@ test('axe finds nothing on any page of the web console', async () => {
     await web.getByRole('main').getByRole('heading', { level: 1 }).waitFor();
     await isSound(web, section);
   }
-}, 300_000);
+});

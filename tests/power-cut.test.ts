@@ -86,4 +86,4 @@ test('a power cut while a context is saved leaves the former version or the new 
   }
   expect(found).toEqual(['former', 'former', 'new']);
   expect(saving).toMatchObject({ answered: true });
-}, 300_000);
+});

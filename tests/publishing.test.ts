@@ -157,7 +157,7 @@ test.skipIf(!databaseServer)(
     ] as const) {
       const moving = whenProductionMoves(own.folder, WAIT);
       const cut = decide(id, 'publish').catch(() => undefined);
-      await expect.poll(() => on('main'), { timeout: 60_000 }).toContain('after');
+      await expect.poll(() => on('main')).toContain('after');
       const [{ child, port }] = service.running as [CloudInstance];
       child.kill('SIGKILL');
       await once(child, 'exit');

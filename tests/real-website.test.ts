@@ -324,14 +324,14 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     }
     await website.server.refreshEvery(0);
     await run('rm -r ~/updates');
-  }, 300_000);
+  });
 
   test('gets a plugin put back whose update is stopped in the middle', async () => {
     const former = await version('opening-hours');
     const stopped = await website.openRelay();
     const updating = ssh(stopped.config, [withValues(update, { name: 'opening-hours' })]);
     const copies = () => run('ls ~/db-backups | grep ^plugin-opening-hours.*gz$');
-    const settings = { timeout: 60_000, interval: 100 };
+    const settings = { interval: 100 };
     await expect.poll(async () => (await copies()).code, settings).toBe(0);
     // From here on the new version comes, with which nothing loads.
     await expect.poll(status, settings).toBe('500');

@@ -159,7 +159,7 @@ test.runIf(hasKeyring)(
     await page.getByRole('button', { name: 'Change it and send it again' }).click();
     await expect.poll(() => message(page).inputValue()).toBe(WORDS);
   },
-  180_000,
+  300_000,
 );
 
 test('without a keyring a message goes straight to support, and can be tried again', async () => {
@@ -185,4 +185,4 @@ test('without a keyring a message goes straight to support, and can be tried aga
   expect(cloud.mails).toHaveLength(1);
   expect(filesWith(app.profile, WORDS)).toEqual([]);
   expect(existsSync(join(app.profile, 'support-outbox'))).toBe(false);
-}, 180_000);
+});

@@ -178,8 +178,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   }
   const siteFile = (path: string) => join(websites.siteFolder, path);
   /** A command on the website leaves a file as its first sign. */
-  const appears = (path: string) =>
-    expect.poll(() => existsSync(siteFile(path)), { timeout: 60_000 }).toBe(true);
+  const appears = (path: string) => expect.poll(() => existsSync(siteFile(path))).toBe(true);
 
   /** Another website of the same server, until the test ends. */
   async function addBeside(name: string, sitePath: string) {
@@ -408,7 +407,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const desk = computer();
     const first = desk.next();
     const said = async () => JSON.stringify((await watch()).messages);
-    await expect.poll(said, { timeout: 60_000 }).toContain('Starting source preparation');
+    await expect.poll(said).toContain('Starting source preparation');
     await write('#edit source/style.css /* Softer */');
     const account = cloud.database.selectFrom('github_accounts').where('login', '=', 'robin-vale');
     const { user_id } = await account.select('user_id').executeTakeFirstOrThrow();
@@ -722,7 +721,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const created_at = new Date('2020-01-01');
     await websites.cloud.database.updateTable('task_events').set({ created_at }).execute();
     expect(await desk.next()).toMatchObject(stops);
-  }, 240_000);
+  });
 
   test('is checked by the files as they stand there, also where somebody has brought newer ones', async () => {
     const { person, site } = websites;
@@ -778,7 +777,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const goOn = () => rmSync(hook, { force: true });
     onTestFinished(goOn);
     const work = desk.next();
-    await expect.poll(styleOnMain, { timeout: 60_000 }).toContain('/* Unwanted */');
+    await expect.poll(styleOnMain).toContain('/* Unwanted */');
     desk.stop(new Unwanted());
     await pause(1000);
     goOn();
@@ -825,9 +824,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     });
     const work = computer().next();
     const step = async () => (await watch()).messages.at(-1)?.tool_activity?.at(-1);
-    await expect
-      .poll(step, { timeout: 60_000 })
-      .toMatchObject({ name: WAITING_FOR_COMMAND, state: 'running' });
+    await expect.poll(step).toMatchObject({ name: WAITING_FOR_COMMAND, state: 'running' });
     await write('#command echo And this too');
     writeFileSync(siteFile('told'), '');
     expect(await work).toEqual({ id, finished: true });
@@ -903,7 +900,7 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await cloud.database.deleteFrom('skills').execute();
   });
 
-  const SLOW = '```\necho $$ > pid; touch begun; sleep 60; true\n```';
+  const SLOW = '```\necho $$ > pid; touch begun; sleep 600; true\n```';
   const commandEnds = () =>
     expect
       .poll(() => existsSync(`/proc/${readFileSync(siteFile('pid'), 'utf8').trim()}`))

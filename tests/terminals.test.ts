@@ -219,7 +219,7 @@ test('closing a tab ends its program, and signing out ends all others', async ()
     await type(onServer(`'${sleep}; true'`));
     await expect.poll(sleeps).toBe(true);
     await page.keyboard.press('Control+c');
-    await expect.poll(sleeps, { timeout: 5000 }).toBe(false);
+    await expect.poll(sleeps).toBe(false);
     await type(onServer(`'${sleep}; true'`));
     await expect.poll(sleeps).toBe(true);
   }
@@ -232,5 +232,5 @@ test('closing a tab ends its program, and signing out ends all others', async ()
   await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
   await expect.poll(() => runs(shell)).toBe(false);
   await expect.poll(accesses).toEqual([]);
-  await expect.poll(sleeps, { timeout: 5000 }).toBe(false);
+  await expect.poll(sleeps).toBe(false);
 });

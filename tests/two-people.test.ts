@@ -132,7 +132,7 @@ describe.skipIf(!hasSshServer)('two people with an app each', () => {
     const question = robins.page.getByRole('group', { name: 'Which prices?' });
     await question.getByText('june’s computer asks:').waitFor({ timeout: 120_000 });
     await question.getByRole('button', { name: 'All', exact: true }).click();
-    await question.waitFor({ state: 'detached', timeout: 60_000 });
+    await question.waitFor({ state: 'detached' });
     await robins.page.getByText('You chose: All').first().waitFor();
   });
 

@@ -71,8 +71,8 @@ test('a service that is away is said once, wherever one looks, and what was miss
   await message.waitFor();
   expect(await later.getByRole('button').allInnerTexts()).toEqual(['Try again']);
   away = /^$/;
-  await later.getByText('Pinewood Dental').first().waitFor({ timeout: 60_000 });
-  await alerts.waitFor({ state: 'detached', timeout: 60_000 });
+  await later.getByText('Pinewood Dental').first().waitFor();
+  await alerts.waitFor({ state: 'detached' });
   // The conversation that was opened meanwhile comes, too.
   await page.evaluate(() => {
     window.location.hash = '/chat';

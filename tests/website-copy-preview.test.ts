@@ -123,6 +123,6 @@ describe.skipIf(!files || !canHide || !hasSshServer)('a website on a local route
     await expect.poll(async () => (await copy('status')).local?.state).toBe('failed');
     // Those of journeys beside this one go, too.
     const remaining = () => leftBehind().filter((name) => used.includes(name));
-    await expect.poll(remaining, { timeout: 60_000 }).toEqual([]);
+    await expect.poll(remaining).toEqual([]);
   });
 });

@@ -460,7 +460,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(await done(first.run(`curl -si https://${REAL_WEBSITE}`))).toMatch(
       /clear-site-data: "cache", "storage"[\s\S]*Fresh bread/i,
     );
-  }, 300_000);
+  });
 
   test('is silent and closed also with WordPress in a subfolder and another name for wp-content', async () => {
     await website.close();

@@ -58,7 +58,7 @@ test.skipIf(!hasSshServer)(
     await page.getByRole('button', { name: 'Add website', exact: true }).waitFor();
     await page.getByText('has 5 websites now').waitFor();
     await press('Add website');
-    await page.getByRole('button', { name: 'Continue', exact: true }).click({ timeout: 60_000 });
+    await page.getByRole('button', { name: 'Continue', exact: true }).click();
     await page.getByLabel('New private repository').fill('robin-vale/harbor');
     await press('Create private repository');
     await page.getByText('Repository connected').waitFor();

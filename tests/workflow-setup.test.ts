@@ -84,7 +84,7 @@ const request = (asked: WorkflowSetupRequest) =>
   );
 const status = () => request({ action: 'status', ...place });
 const ended = async () => {
-  await expect.poll(async () => (await status()).running, { timeout: 60_000 }).toBe(false);
+  await expect.poll(async () => (await status()).running).toBe(false);
   return (await status()).setup;
 };
 const setting = async () =>
@@ -246,7 +246,7 @@ test.skipIf(!hasSshServer || !existsSync(localApp))(
       .getByLabel('Message Trellane');
     await message.fill('Half a ');
     const study = page.getByRole('heading', { name: 'Learn how your website works', exact: true });
-    await study.waitFor({ timeout: 60_000 });
+    await study.waitFor();
     await page.keyboard.type('thought');
     expect(await message.inputValue()).toBe('Half a thought');
     await message.fill('');

@@ -811,7 +811,8 @@ test('nothing waits for the computers of somebody who has lost the website while
   });
   const body = { action: 'approve', revision: 1 } as const;
   const ordered = leaver.send(actionRequests.decide, { org, task, body });
-  await pause(300);
+  // It has got as far as the one before it lets it.
+  await pause(2000);
   await owner.ask(teamRequests.removeMember, { org, user: leaver.user.id });
   goOn();
   await held;

@@ -153,11 +153,11 @@ test.each(LOSSES)(
 
 // The embedded database does one thing after another anyway.
 describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
-  /** Ends when somebody waits for what a transaction holds. */
-  const isAwaited = () =>
+  /** Ends when somebody waits for what a transaction holds, or sleeps. */
+  const isAwaited = (waitsFor: 'Lock' | 'Timeout' = 'Lock') =>
     vi.waitFor(async () => {
-      const { rows } = await sql`select 1 from pg_locks where not granted
-        and pid in (select pid from pg_stat_activity where datname = current_database())`.execute(
+      const { rows } = await sql`select 1 from pg_stat_activity
+        where datname = current_database() and wait_event_type = ${waitsFor}`.execute(
         cloud.database,
       );
       expect(rows).not.toEqual([]);
@@ -256,7 +256,7 @@ describe.skipIf(!process.env.DATABASE_URL)('at the same moment', () => {
       for each row execute function slowly()`.execute(database);
     const body = { action: 'resume', revision: 1, requestId: randomUUID() } as const;
     const resumed = ben.send(scheduleRequests.act, { org, schedule, body });
-    await pause(400);
+    await isAwaited('Timeout');
     await moveAway();
     expect(await resumed).toMatchObject({ status: 200 });
     await sql`drop function slowly cascade`.execute(database);

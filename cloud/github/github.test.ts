@@ -405,7 +405,7 @@ test('whoever is removed while they send or read a website’s code sends and re
           yield Buffer.concat([Buffer.from(`${length}${order}0000`), pack.subarray(0, 40)]);
           await pause(500);
           await meanwhile();
-          await pause(1000);
+          await pause(3000);
           yield pack.subarray(40);
         })(),
       ),
@@ -436,7 +436,7 @@ test('whoever is removed while they send or read a website’s code sends and re
       body: `0032want ${large}\n00000009done\n`,
     });
     await meanwhile();
-    await pause(1100);
+    await pause(3000);
     return (await answer.arrayBuffer()).byteLength;
   };
   expect(await read(async () => {})).toBeGreaterThan(24_000_000);

@@ -189,7 +189,7 @@ onServer('whoever is removed at one instance has no terminal at the other', asyn
         select pg_terminate_backend(pid) from pg_stat_activity
         where datname = current_database() and query like 'listen %'`.execute(database);
     await owner?.ask(teamRequests.removeMember, { org: workspace_id, user: user_id });
-    await expect.poll(() => heard.at(-1)?.type, { timeout: 6000 }).toBe('refused');
+    await expect.poll(() => heard.at(-1)?.type, { timeout: 30_000 }).toBe('refused');
     await database.insertInto('members').values({ workspace_id, user_id, role: 'admin' }).execute();
   }
 });

@@ -238,7 +238,7 @@ test.each(GUESTS)(
     expect(toldBeyond(name)).toEqual([]);
     expect(await wordsIn(cloud.database, places.robin)).toEqual(written);
   },
-  60_000,
+  300_000,
 );
 
 /** They need another outside service, or code that is a website’s. */
@@ -292,4 +292,4 @@ test('no request tells somebody what others have written for websites that they 
   expect(unanswered).toEqual(UNANSWERED);
   // Whoever sees them all is told plenty.
   expect(Object.keys(told.robin ?? {}).length).toBeGreaterThan(60);
-}, 120_000);
+});

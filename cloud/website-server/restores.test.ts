@@ -102,6 +102,6 @@ test('a restore counts as running until its website is open, and one instance as
   await expect.poll(() => looks).toBe(1);
   await record.end(cutOff, 137);
   busy.follow();
-  await expect.poll(stand, { timeout: 4000 }).toEqual({ runs: true, closed: ['puttingBack'] });
+  await expect.poll(stand).toEqual({ runs: true, closed: ['puttingBack'] });
   busy.close();
 });

@@ -63,7 +63,7 @@ test.runIf(canRun)(
     expect(await ask('addSite', { input })).toHaveProperty('errors');
     expect(await statuses()).toEqual(['adding']);
     await expect
-      .poll(() => ask('job', data.addSite), { timeout: 60_000 })
+      .poll(() => ask('job', data.addSite))
       .toMatchObject({
         data: { job: { status: 'successful' } },
       });

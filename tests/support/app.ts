@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { freePort } from '../../stand-ins/free-port.ts';
+import { patient } from './launch-browser.ts';
 
 const dist = fileURLToPath(new URL('../../dist/', import.meta.url));
 
@@ -136,7 +137,7 @@ async function mainPage(browser: Browser): Promise<Page> {
 async function connected(port: number, app: ChildProcess): Promise<Browser> {
   while (app.exitCode === null && app.signalCode === null) {
     const answer = await fetch(`http://127.0.0.1:${port}/json/version`).catch(() => undefined);
-    if (answer?.ok) return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    if (answer?.ok) return patient(await chromium.connectOverCDP(`http://127.0.0.1:${port}`));
     await pause(50);
   }
   const end = app.signalCode ?? `exit code ${app.exitCode}`;

@@ -59,6 +59,7 @@ export function placeBrowser(): PersonsBrowser {
           ...switches,
         ],
       });
+      browser.context.setDefaultTimeout(60_000);
       browser.popup = await browser.context.newPage();
       await browser.popup.goto(`chrome-extension://${release.extensionId}/popup.html`);
     },

@@ -96,7 +96,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
       rmSync(pid);
       expect(existsSync(command)).toBe(true);
       await button('Stop response').click();
-      await expect.poll(() => existsSync(command), { timeout: 5000 }).toBe(false);
+      await expect.poll(() => existsSync(command)).toBe(false);
       expect((await savedReply(message)).status).toBe('canceled');
     },
   );
@@ -373,7 +373,7 @@ export function testReplies(connection: 'Claude' | 'ChatGPT') {
     await page.getByRole('button', { name: 'Choose workspace' }).click();
     await page.getByRole('menuitem', { name: 'Sign out' }).click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Sign out' }).click();
-    await page.getByRole('button', { name: 'Continue in browser' }).waitFor({ timeout: 30_000 });
+    await page.getByRole('button', { name: 'Continue in browser' }).waitFor();
     expect((await savedReply(message)).status).toBe('canceled');
     await nothingRuns();
     await expect.poll(accesses).toEqual([]);

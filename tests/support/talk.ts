@@ -18,14 +18,12 @@ export function talkIn(started: () => Awaited<ReturnType<typeof startSignedIn>>)
 
     isSaved: (content: string) =>
       expect
-        .poll(
-          () =>
-            started()
-              .cloud.database.selectFrom('messages')
-              .select('id')
-              .where('content', '=', content)
-              .execute(),
-          { timeout: 30_000 },
+        .poll(() =>
+          started()
+            .cloud.database.selectFrom('messages')
+            .select('id')
+            .where('content', '=', content)
+            .execute(),
         )
         .toHaveLength(1),
 
@@ -43,7 +41,7 @@ export function talkIn(started: () => Awaited<ReturnType<typeof startSignedIn>>)
           .orderBy('asked.position', 'desc')
           .orderBy('reply.position')
           .executeTakeFirst();
-      await expect.poll(find, { timeout: 60_000 }).toBeDefined();
+      await expect.poll(find).toBeDefined();
       const reply = await find();
       if (!reply) throw new Error('There is no reply.');
       return reply;

@@ -407,7 +407,7 @@ test('a sign-out that the cloud does not take is sent again until it does', asyn
   const asked = () => received.filter((line) => line.startsWith(SIGN_IN_PATHS.signOut)).length;
   await expect.poll(asked).toBe(1);
   signOutStatus = 200;
-  await expect.poll(asked, { timeout: 3000 }).toBe(2);
+  await expect.poll(asked).toBe(2);
 });
 
 test.each(letGoAtSignOut.slice(1))(

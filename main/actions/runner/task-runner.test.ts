@@ -1017,7 +1017,7 @@ test('a question about the work stands for all, and takes what people answer to 
         // Beside it stands what only this computer's person may allow.
         void permits(turn)?.catch(() => {});
         const answered = asks(turn, PRICES);
-        await pause(50);
+        await expect.poll(() => shown.some((one) => one?.questions)).toBe(true);
         const { id = '' } = shown.find((one) => one?.questions) ?? {};
         write('The blue one', 'asked before');
         write('Mind the oven', '');

@@ -15,7 +15,7 @@ const isRunning = (pid: number) => {
 
 test('ends what it keeps with all that this has started, and leaves no folder', async () => {
   const keeper = await startKeeper('/tmp/trellane-keeper-');
-  const script = 'sleep 60 & echo $! > child; trap "" TERM; echo $$ > parent; sleep 60';
+  const script = 'sleep 600 & echo $! > child; trap "" TERM; echo $$ > parent; sleep 600';
   const program = keeper.start(['/bin/sh', '-c', script], { PATH: '/usr/bin:/bin' });
   const pid = async (name: string) => {
     const file = join(keeper.folder, name);

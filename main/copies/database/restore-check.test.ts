@@ -182,6 +182,6 @@ CREATE TRIGGER named BEFORE INSERT ON wp_options FOR EACH ROW SET NEW.value = NE
     // Those of tests beside this one go, too.
     const left = leftBehind().filter((name) => !before.includes(name));
     const remaining = () => leftBehind().filter((name) => left.includes(name));
-    await expect.poll(remaining, { timeout: 60_000 }).toEqual([]);
+    await expect.poll(remaining).toEqual([]);
   });
 });

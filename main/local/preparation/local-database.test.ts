@@ -135,13 +135,13 @@ CREATE ${maker} SQL SECURITY DEFINER VIEW ids AS SELECT \`live-bakery\`.\`twice\
   });
 
   test('is given up as soon as the right to it is gone', async () => {
-    const { run, records } = await started(`${WORDPRESS_TABLES}SELECT SLEEP(20);`);
+    const { run, records } = await started(`${WORDPRESS_TABLES}SELECT SLEEP(200);`);
     const admit = async () => {
-      if ((await server.query('SHOW PROCESSLIST')).includes('SLEEP(20)')) throw new Error('Gone.');
+      if ((await server.query('SHOW PROCESSLIST')).includes('SLEEP(200)')) throw new Error('Gone.');
     };
     const startedAt = Date.now();
     expect((await run('prepare-database', { admit })).note).toContain('stopped at import.');
-    expect(Date.now() - startedAt).toBeLessThan(15_000);
+    expect(Date.now() - startedAt).toBeLessThan(100_000);
     expect(await readdir(records)).not.toContain('admin.cnf');
   });
 

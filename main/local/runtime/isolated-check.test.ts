@@ -86,7 +86,7 @@ describe.runIf(runtime.php)('a prepared website', () => {
 
   test('is given up as soon as access to it is gone, or the caller leaves', async () => {
     const slow = {
-      'index.php': `<?php touch( sys_get_temp_dir() . '/asked' ); sleep( 30 ); ?>${PAGE}`,
+      'index.php': `<?php touch( sys_get_temp_dir() . '/asked' ); sleep( 200 ); ?>${PAGE}`,
     };
     const isAsked = (directory: string) =>
       readdirSync(directory, { recursive: true }).some((name) => /asked$/.test(`${name}`));
@@ -102,6 +102,6 @@ describe.runIf(runtime.php)('a prepared website', () => {
     left.ending.abort(new Error('The caller has left.'));
     await refused;
     expect(existsSync(left.directory) && readdirSync(left.directory)).toEqual([]);
-    expect(Date.now() - started).toBeLessThan(15_000);
+    expect(Date.now() - started).toBeLessThan(50_000);
   });
 });

@@ -343,7 +343,7 @@ test.each(['agent', 'file'] as const)(
     expect(files).toHaveLength(4);
     for (const path of [...folders, ...files]) expect(statSync(path).mode & 0o077).toBe(0);
 
-    const running = relay.ssh('sleep 60').result();
+    const running = relay.ssh('sleep 600').result();
     await expect.poll(() => relay.activity).toEqual(['running']);
     relay.owner.abort();
     expect((await running).code).toBe(255);
