@@ -74,6 +74,10 @@ async function openOlderContext() {
   return page;
 }
 
+/** The AI that reads this context works until there is such a file. */
+const thinksUntil = (file: string) =>
+  colleagueSaves(started, 'trellane.md', (text) => `${text}\n#think ${file}\n`, WEBSITE);
+
 test.each(['Claude', 'ChatGPT'] as const)(
   '%s brings an older context up to the newest template',
   async (connection) => {
@@ -95,7 +99,7 @@ test('an upgrade of a context goes on while its page is closed, and whoever come
     await version.waitFor({ state: 'detached' });
     await page.getByRole('tab', { name: 'Study', exact: true }).click();
   };
-  await colleagueSaves(started, 'trellane.md', (text) => `${text}\n#think ${go}\n`, WEBSITE);
+  await thinksUntil(go);
 
   await page.getByRole('button', { name: 'Upgrade context' }).click();
   await cancel.waitFor();
@@ -111,6 +115,7 @@ test('an upgrade of a context goes on while its page is closed, and whoever come
 });
 
 test('an AI tool that crashes on the way leaves an older context as it is', async () => {
+  await thinksUntil(join(folder, 'never'));
   const page = await openOlderContext();
   const heads = () =>
     started.cloud.database.selectFrom('repositories').select(['id', 'head']).execute();

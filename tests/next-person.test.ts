@@ -14,8 +14,8 @@ import { talkIn } from './support/talk.ts';
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 /** The path whose requests fail at this moment. */
 let broken = '';
-/** Messages are saved so much later, in milliseconds. */
-let delay = 0;
+/** Messages are saved only after this. */
+let held: Promise<void> | undefined;
 beforeAll(async () => {
   started = await startSignedIn(
     { TRELLANE_AI_TOOLS: placeAiTools().folder },
@@ -23,7 +23,7 @@ beforeAll(async () => {
       fault(method, path) {
         if (path === broken) return { kind: 'status', status: 503 };
         const isMessage = method === 'POST' && path.endsWith('/messages');
-        return isMessage && delay ? { kind: 'late', milliseconds: delay } : undefined;
+        return isMessage && held ? { kind: 'held', until: held } : undefined;
       },
     },
   );
@@ -163,7 +163,10 @@ test('what somebody still has to say on a slow line is not said by the next pers
   await signsIn('june@example.com');
   await page.getByText('june', { exact: true }).first().waitFor();
   await openAction();
-  delay = 3000;
+  let goOn = () => {};
+  held = new Promise((resolve) => {
+    goOn = resolve;
+  });
   await field.fill('#say First');
   await field.press('Enter');
   await press('Stop response');
@@ -171,8 +174,9 @@ test('what somebody still has to say on a slow line is not said by the next pers
   await field.press('Enter');
   await signsIn(EXAMPLE_ACCOUNT);
   await page.getByText('Robin Vale').first().waitFor();
-  await pause(3 * delay);
-  delay = 0;
+  goOn();
+  held = undefined;
+  await pause(5000);
   // Nobody begins where the one before was.
   expect(await talk.count()).toBe(0);
   const said = await cloud.database

@@ -4,6 +4,7 @@ import type { Context } from 'hono';
 /** A way in which a test lets the service fail its callers. */
 export type Fault =
   | { kind: 'late'; milliseconds: number }
+  | { kind: 'held'; until: Promise<void> }
   /** The request is carried out at once, and its answer takes its time. */
   | { kind: 'late-answer'; milliseconds: number }
   | { kind: 'status'; status: number; retryAfter?: number; error?: string; code?: string }
@@ -12,7 +13,7 @@ export type Fault =
   /** The request is carried out, and its answer never arrives whole. */
   | { kind: 'lost' };
 
-/** Only a late or lost answer is a real one. */
+/** Only a late, held or lost answer is a real one. */
 export async function faulty(
   fault: Fault,
   context: Context,
@@ -21,6 +22,10 @@ export async function faulty(
   switch (fault.kind) {
     case 'late':
       await wait(fault.milliseconds);
+      await answer();
+      return;
+    case 'held':
+      await fault.until;
       await answer();
       return;
     case 'late-answer':
