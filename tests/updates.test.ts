@@ -25,6 +25,8 @@ let folder: string;
 let bundle: string;
 let key: KeyObject;
 let app: RunningApp;
+/** Packages are sent only after this. */
+let held: Promise<void> | undefined;
 const newKey = () => generateKeyPairSync('ed25519').privateKey;
 
 beforeAll(async () => {
@@ -32,6 +34,8 @@ beforeAll(async () => {
   updates = mkdtempSync(join(tmpdir(), 'releases-'));
   cloud = await startTestCloud({
     updateFolder: updates,
+    fault: (_method, path) =>
+      held && path.endsWith('.zip') ? { kind: 'held', until: held } : undefined,
     webFolder: new URL('../dist/renderer', import.meta.url).pathname,
   });
   await seedExample(cloud.database, cloud.signIn, PASSWORD);
@@ -76,12 +80,18 @@ test('the app finds its next version, which takes its place after it has quit', 
   await signIn();
 
   release('1.1.0');
+  let goOn = () => {};
+  held = new Promise((resolve) => {
+    goOn = resolve;
+  });
   await openSettings();
   await checkNow();
   // Killed at its work, it begins again where it may.
   await app.page.getByText('1.1.0').first().waitFor();
   app.process.kill('SIGKILL');
   await once(app.process, 'exit');
+  goOn();
+  held = undefined;
   app = await start();
   await app.page.getByText('Harbor Bakery').first().waitFor();
   await openSettings();
