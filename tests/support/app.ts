@@ -85,7 +85,7 @@ export async function startApp(options: AppOptions): Promise<RunningApp> {
       for (let page: Page | undefined; !page; ) {
         void running.browser.close();
         running.browser = await connected(port, app);
-        page = await Promise.race([mainPage(running.browser), pause(2000).then(() => undefined)]);
+        page = await Promise.race([mainPage(running.browser), pause(5000).then(() => undefined)]);
         if (page) running.page = page;
       }
     },
