@@ -97,10 +97,7 @@ test('behind a proxy that shows its own certificates, people sign in, converse, 
   expect((await savedReply('#tool trellane_account {}')).content).toContain(EXAMPLE_ACCOUNT);
   await openUpdates(app.page);
   await checkForUpdates(app.page);
-  await app.page
-    .getByText(/1\.1\.0.*quit/)
-    .first()
-    .waitFor();
+  await app.page.getByText('1.1.0 is ready and installs when you quit').first().waitFor();
 });
 
 test('where the keychain refuses, people work until the app quits, and read why', async () => {

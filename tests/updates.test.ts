@@ -96,10 +96,7 @@ test('the app finds its next version, which takes its place after it has quit', 
   await app.page.getByText('Harbor Bakery').first().waitFor();
   await openSettings();
   await checkNow();
-  await app.page
-    .getByText(/1\.1\.0.*quit/)
-    .first()
-    .waitFor();
+  await app.page.getByText('1.1.0 is ready and installs when you quit').first().waitFor();
   await app.stop();
   await expect.poll(installed).toBe('1.1.0');
 
