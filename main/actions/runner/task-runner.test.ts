@@ -894,6 +894,22 @@ test.each<[string, string | (() => Promise<string>), object[]]>([
   },
 );
 
+test('what was found is not lost when the app is closed while its agent is asked what it updates', async () => {
+  const owner = new AbortController();
+  const quits = async () => {
+    owner.abort();
+    return '';
+  };
+  const says = [found(UPDATE), quits];
+  const { sent, names } = await attempt({
+    says,
+    task: { phase: 'generate' },
+    signal: owner.signal,
+  });
+  expect(names).not.toContain('failure');
+  expect(sent('report')).toMatchObject([{ report: { findings: [UPDATE] } }]);
+});
+
 test('people see what comes before the report', () => {
   expect(taskProgressText(`I looked.\n\n${REPORT}`)).toBe('I looked.');
   expect(taskProgressText('```json\n{')).toBe('');

@@ -42,7 +42,7 @@ interface AgentWork {
 
 /** Has the agent work until nobody has written to it any more. Answers its last report. */
 export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<ActionReport> {
-  const { task, place, view, stage, commands, finished, words } = attempt;
+  const { task, view, stage, commands, finished, words } = attempt;
   const { facts } = work;
   let prompt = firstPrompt(facts, await words.take(false));
   let previousMessageId: string | undefined;
@@ -57,15 +57,7 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
     }
     const turned = await runReportedTurn(attempt, work, { prompt, previousMessageId });
     const { report, waited, question } = turned;
-    // A prepared change counts with its files.
-    if (task.phase !== 'prepare' || isUnfinished(report))
-      await finished.keep({
-        kind: 'report',
-        input: {
-          ...place,
-          body: { attempt: task.attempt, report, ...(question && { question }) },
-        },
-      });
+    await keepReport(attempt, report, question);
     const notes = [commands.waitedNote(waited, 'task'), work.note];
     await view.complete(reportText(report, notes));
     attempt.signal.throwIfAborted();
@@ -83,32 +75,52 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
   }
 }
 
+/** No limit of the AI and no closed app loses it from then on. A prepared change counts with its files. */
+async function keepReport(
+  { task, place, finished }: Attempt,
+  report: ActionReport,
+  question?: ActionQuestion,
+) {
+  const body = { attempt: task.attempt, report, ...(question && { question }) };
+  if (task.phase !== 'prepare' || isUnfinished(report))
+    await finished.keep({ kind: 'report', input: { ...place, body } });
+}
+
 /** Where nobody can read the report, or it leaves something out, the same session is asked once for that alone: its work is done. */
 async function runReportedTurn(
   attempt: Attempt,
   work: AgentWork,
   asked: Asked,
 ): Promise<Omit<Turn, 'text'> & { report: ActionReport }> {
-  const { task, view, signal } = attempt;
+  const { phase } = attempt.task;
   const { text, waited, question } = await runTurn(attempt, work, asked);
   if (question) return { report: unansweredReport(text, question), waited, question };
-  const first = reportIn(text, task.phase);
+  const first = reportIn(text, phase);
   if (first.problem === undefined) return { report: first.report, waited, question };
-  signal.throwIfAborted();
-  const prompt = reportAgainPrompt(first.problem, text);
-  const again = await runTurn(attempt, work, { prompt, previousMessageId: view.id() }).catch(
-    (error) => {
-      if (!first.report || signal.aborted) throw error;
-      return { text: '' };
-    },
+  if (first.report) await keepReport(attempt, first.report);
+  const second = reportIn(
+    await askAgain(attempt, work, reportAgainPrompt(first.problem, text)),
+    phase,
   );
-  const second = reportIn(again.text, task.phase);
   // Some answer with the rest alone.
   const isWhole =
     second.report && second.report.findings.length >= (first.report?.findings.length ?? 0);
   const report = isWhole ? second.report : first.report;
   if (!report) throw new Error('Agent did not return a complete structured task report.');
   return { report, waited, question };
+}
+
+/** One more turn of the same session, whose work is done. Where it breaks off, the report counts that is kept. */
+async function askAgain(attempt: Attempt, work: AgentWork, prompt: string): Promise<string> {
+  const { signal, view, finished } = attempt;
+  signal.throwIfAborted();
+  return runTurn(attempt, work, { prompt, previousMessageId: view.id() }).then(
+    ({ text }) => text,
+    (error) => {
+      if (signal.aborted || !finished.isKept()) throw error;
+      return '';
+    },
+  );
 }
 
 /** Of a turn that was ended because nobody has answered it. */
