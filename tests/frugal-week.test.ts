@@ -63,7 +63,7 @@ test('in a week of quits, sleeps, limits and sloppy reports no result of an AI i
   let app = new AbortController();
   /** What happens in the next runs of the AI, first the next one. */
   const happenings: ((turn: ProviderRunOptions) => Promise<string | undefined>)[] = [];
-  const count = { runs: 0, results: 0 };
+  const count = { runs: 0, results: 0, questions: 0 };
 
   const { session } = signedInAt(cloud.origin, cookie, userId);
   const options = {
@@ -84,9 +84,12 @@ test('in a week of quits, sleeps, limits and sloppy reports no result of an AI i
       lookAgain() {},
       limits: () => ({ limits: { [selection.provider]: limit } }),
       async startTurn(turn: ProviderRunOptions) {
-        count.runs++;
-        const text = await (happenings.shift() ?? (async () => REPORT))(turn);
-        if (text) count.results++;
+        // Whether people had put off what a sloppy report holds.
+        const isQuestion = 'declinedOrPutOff' in JSON.parse(turn.prompt);
+        count[isQuestion ? 'questions' : 'runs']++;
+        const happens = isQuestion ? undefined : happenings.shift();
+        const text = await (happens ?? (async () => REPORT))(turn);
+        if (text && !isQuestion) count.results++;
         const end = { type: 'done', text: text ?? '', canceled: turn.signal.aborted } as const;
         setImmediate(() => turn.onEvent(end));
         return () => {};
@@ -147,6 +150,7 @@ test('in a week of quits, sleeps, limits and sloppy reports no result of an AI i
     .select(({ fn }) => fn.countAll<number>().as('taken'))
     .where('delivered', '=', true)
     .executeTakeFirstOrThrow();
+  expect(count.questions).toBeLessThanOrEqual(3);
   expect(count.results).toBe(week.length * WEBSITES);
   expect(Number(taken)).toBe(count.results);
 });

@@ -897,6 +897,27 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       status: 'ready_for_review',
       source: { instance: { extraContext: 'Never on a Saturday.' } },
     });
+
+    // The next look does not name what people have declined, until its agent is asked.
+    const declined = await approved({ details: '' });
+    const { title, revision } = await declined.read();
+    const decline = { action: 'decline', revision } as const;
+    await person.ask(actionRequests.decide, { org, task: declined.id, body: decline });
+    const finding = { title, details: 'All of it', target: 'elsewhere', updates: [] };
+    const extraContext = `#report ${JSON.stringify({ summary: 'Again', findings: [finding] })}`;
+    await person.ask(skillRequests.configure, {
+      ...place,
+      body: { ...settings, revision: 2, extraContext },
+    });
+    await person.ask(skillRequests.run, { ...place, body: { ...body, requestId: randomUUID() } });
+    expect(await desk.next()).toMatchObject({ finished: true });
+    const look = await cloud.database
+      .selectFrom('tasks')
+      .select('outcome')
+      .where('phase', '=', 'generate')
+      .orderBy('created_at', 'desc')
+      .executeTakeFirstOrThrow();
+    expect(look.outcome).toMatchObject({ summary: 'Again', left: [{ id: declined.id }] });
     await cloud.database.deleteFrom('skills').execute();
   });
 

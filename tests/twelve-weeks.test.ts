@@ -85,7 +85,7 @@ test.skipIf(!hasSshServer)('care goes on by itself for twelve weeks', async () =
       if (phase === 'execute') intruder.isThere = false;
       const earlier: { id: string; title: string }[] = Object(recovery).earlierActions ?? [];
       const known = earlier.find(({ title }) => title === INTRUDER.title);
-      const finding = { ...INTRUDER, repeats: known?.id };
+      const finding = { ...INTRUDER, repeats: known?.id ?? 'none' };
       const findings = phase === 'generate' && intruder.isThere ? [finding] : [];
       const checks = phase === 'qa' ? [{ name: 'Accounts', passed: !intruder.isThere }] : [];
       const report = { summary: 'I looked.', findings, checks };

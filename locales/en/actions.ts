@@ -581,7 +581,7 @@ export default {
   returnedLike:
     'This is like “{title}”, which was declined or put off. It may be something else, so it waits for your approval, also with Auto-run.',
   returnedUnsaid:
-    'The agent did not say whether this updates anything, so it waits for your approval, also with Auto-run.',
+    'The agent left open whether this was declined or put off before, so it waits for your approval, also with Auto-run.',
   leftAsDecided: 'Found again, and left as people had decided:',
   impossibleFor: 'Cannot be done: {value1}',
   // Whose computer an Action waits for.

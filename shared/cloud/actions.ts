@@ -235,8 +235,8 @@ export const workflowTask = z.object({
   mended_before: z.array(time).optional(),
   /**
    * Why it needs approval: it was declined or put off, and has become urgent since. Or it was done before, and the website was
-   * brought back from a backup then. Or it is like another Action, which people have declined or put off. Or nobody has said
-   * what it updates.
+   * brought back from a backup then. Or it is like another Action, which people have declined or put off. Or its agent has
+   * left open whether it is such a one.
    */
   returned: ifKnown(
     z.object({

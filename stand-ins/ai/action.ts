@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
 import { documentAt } from './documents.ts';
-import type { Action } from './prompt.ts';
+import type { Action, Comparison } from './prompt.ts';
 import type { Refusal } from './refusals.ts';
 import { type Instruction, instructionsOf } from './words.ts';
 
@@ -186,6 +186,20 @@ const proposal = (title: string, command: string, evidence: string) => ({
   updates: [],
 });
 
+/** Of an update, its title names the version at the end. */
+const nameOf = ({ title }: { title: string }) => title.replace(/ to \S+$/, '');
+
+/** It knows a thing again by its title alone, and has a word to say before that. */
+export function compare({ findings, decided }: Comparison): string {
+  const repeats = Object.fromEntries(
+    findings.map((finding) => [
+      finding.number,
+      decided.find((one) => nameOf(one) === nameOf(finding))?.id ?? 'none',
+    ]),
+  );
+  return `I have compared them.\n\n\`\`\`json\n${JSON.stringify({ repeats })}\n\`\`\``;
+}
+
 /** Without an AI model it finds the same whatever a skill is about: waiting updates, and something to tidy up. */
 async function assess(turn: Turn, { title, earlier }: Action): Promise<string> {
   const { answers, text, all } = await installed(turn);
@@ -208,7 +222,6 @@ async function assess(turn: Turn, { title, earlier }: Action): Promise<string> {
       }),
     proposal('Delete expired transients', 'transient delete --expired', 'They pile up everywhere.'),
   ];
-  const nameOf = (finding: { title: string }) => finding.title.replace(/ to \S+$/, '');
   const named = findings.map((finding) => ({
     ...finding,
     repeats: earlier.find((one) => nameOf(one) === nameOf(finding))?.id ?? '',

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { workOnAction } from './action.ts';
+import { compare, workOnAction } from './action.ts';
 import { answerFromFolder } from './answer.ts';
 import { clonesWebsite, cloneWebsite } from './clone.ts';
 import { chooseAccount, describeDesign } from './connectors.ts';
@@ -74,13 +74,17 @@ export async function act(turn: Turn): Promise<'complete' | Refusal> {
   const refusal = refusalOf(account, turn.model);
   if (refusal) return refusal;
   if (await upgradeContext(turn)) return 'complete';
-  const { message, admittedActions, action, problem } = readPrompt(turn.prompt);
+  const { message, admittedActions, action, problem, comparison } = readPrompt(turn.prompt);
   if (admittedActions) {
     turn.say(JSON.stringify({ action: admittedActions[0] }));
     return 'complete';
   }
   if (problem) {
     turn.say(REPORT_AGAIN);
+    return 'complete';
+  }
+  if (comparison) {
+    turn.say(compare(comparison));
     return 'complete';
   }
   if (action) return workOnAction(turn, action, { message, follow });

@@ -21,6 +21,9 @@ const record = z.looseObject({
   location: z.looseObject({ workspaceId: z.string() }).optional(),
   /** What was wrong with the report of an Action that is done. */
   problem: z.string().optional(),
+  /** What people have said no to, and what a look has found that may be the same. */
+  declinedOrPutOff: z.array(z.looseObject({ id: z.string(), title: z.string() })).optional(),
+  findings: z.array(z.looseObject({ number: z.number(), title: z.string() })).optional(),
 });
 
 /** An Action that is being carried out; only that is to end with a report. */
@@ -61,6 +64,13 @@ interface Prompt {
   admittedActions?: string[];
   action?: Action;
   problem?: string;
+  comparison?: Comparison;
+}
+
+/** Whether people have said no to what was found. */
+export interface Comparison {
+  findings: { number: number; title: string }[];
+  decided: { id: string; title: string }[];
 }
 
 /** The app sends its prompts as JSON that holds the conversation; anything else is the message itself. */
@@ -81,9 +91,17 @@ export function readPrompt(prompt: string): Prompt {
   const parsed = record.safeParse(parsedJson(prompt)).data;
   if (!parsed) return { message: prompt };
   const { conversation = [], admittedActions, website, location, problem } = parsed;
+  const { findings = [], declinedOrPutOff: decided } = parsed;
   const message = conversation.findLast(({ role }) => role === 'user')?.content ?? '';
   const { workspaceId } = location ?? {};
-  return { message, admittedActions, workspaceId, website: website ?? undefined, problem };
+  return {
+    message,
+    admittedActions,
+    workspaceId,
+    website: website ?? undefined,
+    problem,
+    ...(decided && { comparison: { findings, decided } }),
+  };
 }
 
 /** Every message before the last one, with all that the app says of it, and what still runs. */

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { desktop, type Person, type TestCloud } from '../../cloud/test-cloud.ts';
 import { commandRecord } from '../../cloud/website-server/index.ts';
+import { repeatsQuestion } from '../../main/actions/runner/repeats.ts';
+import { type ActionReport, readReport } from '../../shared/action-report.ts';
 import {
   type ActionDecision,
   actionRequests,
@@ -21,12 +23,33 @@ export interface Known {
   target?: string;
 }
 
+/** As the app asks about it. */
+export type Asked = Pick<ActionReport['findings'][number], 'title' | 'target' | 'details'>;
+
 interface Ai {
   finds(earlier: readonly Known[]): readonly object[];
+  /**
+   * Which of these a finding repeats, once the app has asked it about those that name no earlier Action: its id, "none", or
+   * nothing where it breaks off. Without it, it has named all.
+   */
+  recognizes?(finding: Asked, decided: readonly Known[]): string | undefined;
   /** Whether the website's server answers it, whose work ends otherwise before it begins. */
   reaches(task: WorkflowTask): boolean;
   /** The work on the website itself, unless it meets the limit of the AI. */
   does(task: WorkflowTask): 'done' | 'limit';
+}
+
+/** What the app hands over of it, which asks its agent first about what that has left open. */
+function asked(ai: Ai, sent: object, recovery: unknown): object {
+  const read = readReport(sent, 'generate');
+  const question = 'report' in read ? repeatsQuestion(read.report, recovery) : undefined;
+  if (!question) return sent;
+  const { findings, declinedOrPutOff } = JSON.parse(question.prompt);
+  const answers = findings.map((finding: Asked & { number: number }) => [
+    finding.number,
+    ai.recognizes ? ai.recognizes(finding, declinedOrPutOff) : 'none',
+  ]);
+  return question.answered(JSON.stringify({ repeats: Object.fromEntries(answers) }));
 }
 
 /** A website at which a skill looks every week, and a computer that does all that waits for it. Nothing runs by itself at first. */
@@ -94,7 +117,7 @@ export async function websiteWithRounds(cloud: TestCloud, person: Person, url: s
         person.ask(attemptRequests.report, { ...held, body: { attempt, report } });
       if (phase === 'generate') {
         const findings = ai.finds(Object(recovery).earlierActions ?? []);
-        await report({ summary: 'I looked.', findings });
+        await report(asked(ai, { summary: 'I looked.', findings }, recovery));
         continue;
       }
       if (!ai.reaches(task)) {

@@ -15,13 +15,7 @@ export const isUnfinished = ({ disposition }: ActionReport) => disposition !== u
  */
 export function reportIn(text: string, phase: WorkflowTask['phase']): ReportRead {
   let report: unknown;
-  let end = 0;
-  for (const start of objectsIn(text)) {
-    // Parts of an object are no reports of their own.
-    if (start < end) continue;
-    const json = objectAt(text.slice(start));
-    const value = parsedJson(json);
-    if (isObject(value)) end = start + json.length;
+  for (const { json, value } of writtenIn(text)) {
     if (isReport(value)) report = value;
     // An earlier one doesn't say how the work has ended.
     else if (!value && /^\{\s*"summary"/.test(json)) report = undefined;
@@ -57,6 +51,18 @@ export function taskProgressText(text: string): string {
  */
 const objectsIn = (text: string) =>
   [...text.matchAll(/(?<=^[ \t]*(?:```(?:json)?[ \t]*)?)\{/gm)].map(({ index }) => index);
+
+/** All of these, and what can be read of each. Parts of an object are none of their own. */
+export function writtenIn(text: string): { json: string; value: unknown }[] {
+  let end = 0;
+  return objectsIn(text).flatMap((start) => {
+    if (start < end) return [];
+    const json = objectAt(text.slice(start));
+    const value = parsedJson(json);
+    if (isObject(value)) end = start + json.length;
+    return [{ json, value }];
+  });
+}
 
 /** The object that a text begins with, as far as it is written. */
 function objectAt(text: string): string {

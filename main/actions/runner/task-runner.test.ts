@@ -894,21 +894,62 @@ test.each<[string, string | (() => Promise<string>), object[]]>([
   },
 );
 
-test('what was found is not lost when the app is closed while its agent is asked what it updates', async () => {
-  const owner = new AbortController();
-  const quits = async () => {
-    owner.abort();
-    return '';
-  };
-  const says = [found(UPDATE), quits];
-  const { sent, names } = await attempt({
-    says,
-    task: { phase: 'generate' },
-    signal: owner.signal,
-  });
-  expect(names).not.toContain('failure');
-  expect(sent('report')).toMatchObject([{ report: { findings: [UPDATE] } }]);
+const KEPT = { id: randomUUID(), title: 'Remove the slider', target: '/', status: 'declined' };
+const DONE = { id: randomUUID(), title: 'Mend a link', status: 'complete' };
+const SLIDER = { title: 'Drop the carousel', target: '/', updates: [] };
+const asLook = { phase: 'generate', recovery: { people: [], earlierActions: [KEPT, DONE] } };
+const repeatsIn = (reports: Record<string, unknown>[]) =>
+  reports.flatMap(({ report }) =>
+    Object(report).findings.map(({ repeats }: ActionReport['findings'][number]) => repeats),
+  );
+
+test.each<[string, string | (() => Promise<string>), string | undefined]>([
+  ['names it', JSON.stringify({ repeats: { 2: KEPT.id } }), KEPT.id],
+  ['names it in a list, after a word', `Yes:\n{"repeats":{"2":["${KEPT.id}"]}}`, KEPT.id],
+  ['knows none', '```json\n{"repeats":{"2":"None"}}\n```', 'none'],
+  ['names what nobody has declined', `{"repeats":{"2":"${DONE.id}"}}`, undefined],
+  ['writes a new report', found(LINK), undefined],
+  ['breaks off', () => Promise.reject(new Error('At its limit.')), undefined],
+])(
+  'an agent that has not said whether people had declined what it finds is asked once, and %s',
+  async (_, answer, repeats) => {
+    const report = found({ ...LINK, repeats: DONE.id }, { ...SLIDER, repeats: 'slider' });
+    const { turns, sent } = await attempt({ says: [report, answer], task: asLook });
+    expect(turns).toHaveLength(2);
+    expect(turns[1]?.session?.key).toBe(turns[0]?.session?.key);
+    expect(JSON.parse(turns[1]?.prompt ?? '')).toMatchObject({
+      findings: [{ number: 2, title: SLIDER.title, target: '/' }],
+      declinedOrPutOff: [KEPT],
+    });
+    expect(repeatsIn(sent('report'))).toEqual([DONE.id, repeats]);
+  },
+);
+
+test.each([
+  ['names an earlier Action for each', [{ ...SLIDER, repeats: KEPT.id }], asLook],
+  ['was told of nothing that people have declined', [SLIDER], { phase: 'generate' }],
+])('an agent that %s is asked nothing', async (_, findings, task) => {
+  const { turns, sent } = await attempt({ says: [found(...findings)], task });
+  expect([turns.length, sent('report').length]).toEqual([1, 1]);
 });
+
+test.each([
+  ['whether people had declined it', SLIDER],
+  ['what it updates', UPDATE],
+])(
+  'what was found is not lost when the app is closed while its agent is asked %s',
+  async (_, finding) => {
+    const owner = new AbortController();
+    const quits = async () => {
+      owner.abort();
+      return '';
+    };
+    const says = [found(finding), quits];
+    const { sent, names } = await attempt({ says, task: asLook, signal: owner.signal });
+    expect(names).not.toContain('failure');
+    expect(repeatsIn(sent('report'))).toEqual([undefined]);
+  },
+);
 
 test('people see what comes before the report', () => {
   expect(taskProgressText(`I looked.\n\n${REPORT}`)).toBe('I looked.');

@@ -18,6 +18,7 @@ import {
   reportAgainPrompt,
 } from './prompt.ts';
 import { showQuestion } from './questions.ts';
+import { repeatsQuestion } from './repeats.ts';
 import { isUnfinished, reportIn, reportText, taskProgressText } from './report.ts';
 
 const MOST_TURNS = 20;
@@ -56,7 +57,8 @@ export async function workWithAgent(attempt: Attempt, work: AgentWork): Promise<
       attempt.signal.throwIfAborted();
     }
     const turned = await runReportedTurn(attempt, work, { prompt, previousMessageId });
-    const { report, waited, question } = turned;
+    const { waited, question } = turned;
+    const report = await withRepeats(attempt, work, turned.report);
     await keepReport(attempt, report, question);
     const notes = [commands.waitedNote(waited, 'task'), work.note];
     await view.complete(reportText(report, notes));
@@ -108,6 +110,14 @@ async function runReportedTurn(
   const report = isWhole ? second.report : first.report;
   if (!report) throw new Error('Agent did not return a complete structured task report.');
   return { report, waited, question };
+}
+
+/** Only the agent that has just looked can tell whether a finding is what people have said no to. */
+async function withRepeats(attempt: Attempt, work: AgentWork, report: ActionReport) {
+  const question = repeatsQuestion(report, attempt.task.recovery);
+  if (!question) return report;
+  await keepReport(attempt, question.answered(''));
+  return question.answered(await askAgain(attempt, work, question.prompt));
 }
 
 /** One more turn of the same session, whose work is done. Where it breaks off, the report counts that is kept. */

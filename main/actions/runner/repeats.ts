@@ -1,0 +1,59 @@
+import { z } from 'zod';
+import type { ActionReport } from '../../../shared/action-report.ts';
+import { beginningOf } from '../../../shared/excerpt.ts';
+import { isObject } from '../../../shared/parsed.ts';
+import { writtenIn } from './report.ts';
+
+/** As a look at the website is told of it. */
+const recovery = z.object({
+  earlierActions: z.array(z.looseObject({ id: z.string(), status: z.string() })),
+});
+const LONGEST = 1000;
+
+const POLICY =
+  'Your look has ended, and your report is kept as it is: write no new one, change nothing and use no tool. People have declined or put off (backlog) what stands in declinedOrPutOff. For each of these findings compare title, target and details with those: would doing it do what one of them was to do, also in other words, in another version or as a part of it? Two plugins, pages or accounts are two things, also where their titles are alike.';
+const OUTPUT =
+  'Return ONLY JSON, with each finding by its number: {"repeats":{"1":"id of the one in declinedOrPutOff, or none"}}';
+
+/**
+ * What an agent is asked that has just looked, and has not said of each finding which earlier Action is about the same thing:
+ * whether that is something people have said no to. Nothing where they have not, or all is said.
+ */
+export function repeatsQuestion(report: ActionReport, told: unknown) {
+  const earlier = recovery.safeParse(told).data?.earlierActions ?? [];
+  const declinedOrPutOff = earlier.filter(({ status }) => ['declined', 'backlog'].includes(status));
+  const findings = report.findings.map((finding, at) => ({ ...finding, number: at + 1 }));
+  const open = findings.filter(({ repeats }) => !earlier.some(({ id }) => id === repeats));
+  if (!declinedOrPutOff.length || !open.length) return;
+  return {
+    prompt: JSON.stringify({
+      findings: open.map(({ number, title, target, details, updates }) => ({
+        number,
+        title,
+        target,
+        details: beginningOf(details, LONGEST),
+        updates,
+      })),
+      declinedOrPutOff,
+      policy: POLICY,
+      output: OUTPUT,
+    }),
+    /** The report with what its agent says to that. What it does not answer stays open. */
+    answered(text: string): ActionReport {
+      const said = writtenIn(text).findLast(({ value }) => isObject(Object(value).repeats));
+      const answerTo = (number: number) => {
+        const answer = JSON.stringify(Object(said?.value).repeats?.[number] ?? '');
+        const named = declinedOrPutOff.find(({ id }) => answer.includes(id));
+        return named?.id ?? (/\bnone\b/i.test(answer) ? 'none' : undefined);
+      };
+      return {
+        ...report,
+        findings: findings.map(({ number, ...finding }) =>
+          open.some((one) => one.number === number)
+            ? { ...finding, repeats: answerTo(number) }
+            : finding,
+        ),
+      };
+    },
+  };
+}
