@@ -82,7 +82,7 @@ test('in a week of quits, sleeps, limits and sloppy reports no result of an AI i
       status: async () => ({ connected: true, models: [{ id: selection.model }] }),
       knownModels: () => ({}),
       lookAgain() {},
-      limits: () => ({ limits: { [selection.provider]: limit } }),
+      limits: () => ({ limits: { [selection.provider]: limit }, modelLimits: {}, ended: {} }),
       async startTurn(turn: ProviderRunOptions) {
         // Whether people had put off what a sloppy report holds.
         const isQuestion = 'declinedOrPutOff' in JSON.parse(turn.prompt);
