@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
@@ -14,6 +15,9 @@ beforeAll(async () => {
 });
 afterAll(() => example?.close());
 
+interface Bridge {
+  trellane: { supportDraft: (request: object) => Promise<{ text: string }> };
+}
 const WORDS = 'written@example.com';
 const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).first().click();
@@ -200,11 +204,31 @@ test('a message to support that arrives once its form was left leaves room for t
   await page.getByRole('button', { name: 'Sending…' }).waitFor();
   await visit('/settings');
   await message.waitFor({ state: 'detached' });
-  const arrived = page.waitForResponse('**/api/support');
   goOn();
-  expect((await arrived).status()).toBe(200);
+  /** What the app keeps of the form, or keeps of it now. */
+  const kept = (part: 'words' | 'files', text?: string) =>
+    page.evaluate(
+      async (request) => {
+        const { trellane } = window as never as Bridge;
+        return (await trellane.supportDraft(request)).text;
+      },
+      { part, text },
+    );
+  await expect.poll(() => kept('files')).toBe('');
   await visit('/contact');
   await message.fill('And another one');
+
+  // A form that was left with nothing but its message's id: by that the service would take the next one for the same.
+  await visit('/settings');
+  await message.waitFor({ state: 'detached' });
+  const requestId = randomUUID();
+  await kept('words', '');
+  await kept('files', JSON.stringify({ attachments: [], requestId, onto: {} }));
+  await visit('/contact');
+  await message.fill('A third one');
+  const sent = page.waitForRequest('**/api/support');
+  await press(page, 'Send message');
+  expect((await sent).postDataJSON().requestId).not.toBe(requestId);
   await page.close();
 });
 

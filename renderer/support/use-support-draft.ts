@@ -121,14 +121,14 @@ export function useSupportDraft(email: string, kept: KeptDraft | undefined) {
 
     async send() {
       if (!draft.message.trim()) return;
-      const requestId = draft.requestId ?? crypto.randomUUID();
-      const request = delivery.kind === 'open' ? delivery.request : requestOf(draft, requestId);
+      const request =
+        delivery.kind === 'open' ? delivery.request : requestOf(draft, crypto.randomUUID());
       await operate(async () => {
         // What waits for the service is refused only when nobody looks any more.
         if (delivery.kind === 'none') parsed(supportRequests.submit.body, request);
         setStep('sending');
         setDelivery({ kind: 'open', request });
-        files.edit({ requestId });
+        files.edit({ requestId: request.requestId });
         try {
           const answer = await submitSupport(request);
           setDelivery(
