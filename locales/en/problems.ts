@@ -168,11 +168,11 @@ export default {
   stagingRemoved:
     'The staging website of this Action was removed. Set up the website’s workflow, then retry.',
   stagingInUse:
-    'The Actions of {website} are tried on this website first. Choose another workflow for them, then remove it.',
+    'The Actions of {name} are tried on this website first. Choose another workflow for them, then remove it.',
   terminalAway:
     'This terminal has ended on the website’s server while your computer was away. Open it again to go on.',
   stagingInUseDisabled:
-    'The Actions of {website} are tried on this website first. Choose another workflow for them, then disable it.',
+    'The Actions of {name} are tried on this website first. Choose another workflow for them, then disable it.',
   accessEndedInWork:
     'The access to this website ended while this work was under way. Somebody who has access can go on with it.',
   attemptUnverified: 'Verification did not pass: {names}.',
@@ -273,7 +273,7 @@ export default {
   runSiteDisabled: 'This run was left out: its website was disabled.',
   runRestored: 'This run was left out: the service was restored from a backup.',
   runPassed: 'The time of this run has passed. Choose a later one.',
-  newerVersion: '“{title}” takes its place.',
+  newerVersion: '“{name}” takes its place.',
   foundAgain: 'It was found again.',
   takenAlong: 'Another delivery has taken it along.',
   overtaken:

@@ -216,7 +216,7 @@ export default {
   wordPressOfOther: 'The WordPress in this folder belongs to {website}.',
   serverNoCommands: 'The server lets Trellane in, but runs no commands for this account.',
   serverNoWpCli: 'The server has no WP-CLI for this account. Ask your host to install it.',
-  websiteAlreadyAdded: 'This website is in the workspace already, as {website}.',
+  websiteAlreadyAdded: 'This website is in the workspace already, as {name}.',
   serverNoPhp: 'The server has no working PHP at {command}. Check the PHP command.',
   serverNoPath: 'The server has no folder {folder}.',
   serverWordPressFails:
@@ -225,8 +225,8 @@ export default {
   admToolsOneStaging: 'This website has a staging website already.',
   accountConnect: 'Connect this account',
   accountKeep: 'Stop here',
-  accountOfOther: 'Chrome is signed in to the account {account}, which {hosting} has already.',
-  accountOther: 'Chrome is signed in to another account than before: {account}.',
+  accountOfOther: 'Chrome is signed in to the account {names}, which {name} has already.',
+  accountOther: 'Chrome is signed in to another account than before: {names}.',
   accountNotMeant:
     'Nothing was changed. Sign in to the account that you mean in Chrome, and start again.',
   admToolsNewPassword:

@@ -219,7 +219,7 @@ export default {
   serverNoCommands: 'Сервер впускає Trellane, але не виконує команд для цього облікового запису.',
   serverNoWpCli:
     'На сервері немає WP-CLI для цього облікового запису. Попросіть хостинг установити його.',
-  websiteAlreadyAdded: 'Цей сайт уже є в робочому просторі: {website}.',
+  websiteAlreadyAdded: 'Цей сайт уже є в робочому просторі: {name}.',
   serverNoPhp: 'На сервері немає робочого PHP за адресою {command}. Перевірте команду PHP.',
   serverNoPath: 'На сервері немає папки {folder}.',
   serverWordPressFails:
@@ -228,8 +228,8 @@ export default {
   admToolsOneStaging: 'Цей сайт уже має тестовий сайт.',
   accountConnect: 'Підключити цей обліковий запис',
   accountKeep: 'Зупинитися',
-  accountOfOther: 'У Chrome виконано вхід до облікового запису {account}, який уже має {hosting}.',
-  accountOther: 'У Chrome виконано вхід до іншого облікового запису, ніж раніше: {account}.',
+  accountOfOther: 'У Chrome виконано вхід до облікового запису {names}, який уже має {name}.',
+  accountOther: 'У Chrome виконано вхід до іншого облікового запису, ніж раніше: {names}.',
   accountNotMeant:
     'Нічого не змінено. Увійдіть у Chrome до потрібного облікового запису і почніть знову.',
   admToolsNewPassword:

@@ -96,10 +96,20 @@ test('a sentence about a website is shown with its name, and no other is taken f
   const texts = ['Connecting tidemill.example…', 'Connecting to the server…', 'Connecting …'];
   applyLanguage('ann', 'uk');
   expect(texts.map(ownedCopy)).toEqual(['Підключаємо tidemill.example…', ...texts.slice(1)]);
-  // People give names with blanks.
-  expect(ownedCopy('Move this website to Studio server?')).toBe(
-    'Перенести цей сайт до Studio server?',
-  );
+  // People give names with blanks, and an account may have several.
+  for (const [said, shown] of [
+    ['Move this website to Studio server?', 'Перенести цей сайт до Studio server?'],
+    [
+      'Chrome is signed in to the account oak.example, elm.example, which Studio server has already.',
+      'У Chrome виконано вхід до облікового запису oak.example, elm.example, який уже має Studio server.',
+    ],
+    [
+      'This website is in the workspace already, as Pinewood Dental.',
+      'Цей сайт уже є в робочому просторі: Pinewood Dental.',
+    ],
+    ['“Update the forms” takes its place.', 'Її замінила дія «Update the forms».'],
+  ] as const)
+    expect(ownedCopy(said)).toBe(shown);
 });
 
 test('a sentence that names a command is shown with all of it', async () => {
