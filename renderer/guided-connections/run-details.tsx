@@ -79,7 +79,7 @@ function Choices({ state, provider, onError }: Omit<RunDetailsProps, 'websites'>
       className="scroll-mt-4"
       aria-label={t('websites.HostingConnectorConnectionWaitingForYourChoice')}
     >
-      <AlertTitle>
+      <AlertTitle className="whitespace-normal">
         {choices.includes('connect')
           ? ownedCopy(state.message)
           : t(
