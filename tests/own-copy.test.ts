@@ -165,7 +165,7 @@ function computerWith(
         models: [{ id: SELECTION.model, label: 'Sonnet', efforts: [] }],
       }),
       knownModels: () => ({}),
-      limits: () => ({}),
+      limits: () => ({ limits: {}, modelLimits: {}, ended: {} }),
       async lookAgain() {},
       async startTurn(turn: ProviderRunOptions) {
         await computer.agent(turn);
