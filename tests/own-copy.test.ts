@@ -138,6 +138,7 @@ function computerWith(
     state: createState(),
     session: () => person,
     workingRoot: () => root,
+    appVersion: '0.1.0',
     runsAi: true,
     isLeft: () => false,
     questions: createOpenQuestions(() => true),
