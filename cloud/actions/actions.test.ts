@@ -17,6 +17,7 @@ import {
   runningWorkRequests,
   teamRequests,
   UNCHANGED_SOURCE,
+  type WorkerQuestion,
   websiteAccessRequests,
   websiteRequests,
   workspaceRequests,
@@ -1051,14 +1052,14 @@ test('work after which the website is down has failed, whatever its agent has se
 test('people’s words reach the worker once, until it takes no more', async () => {
   await decide('approve');
   const attempt = await claimed();
-  const tell = (sequence: number, text: string) =>
+  const turn = randomUUID();
+  const question = { id: 'form', text: 'Which form?', answers: ['Booking', 'News'] };
+  const tell = (sequence: number, text: string, asked: WorkerQuestion = question) =>
     owner.ask(attemptRequests.tell, {
       org,
       task,
-      body: { attempt, id: turn, sequence, text, state: 'running', tools: [], question },
+      body: { attempt, id: turn, sequence, text, state: 'running', tools: [], question: asked },
     });
-  const turn = randomUUID();
-  const question = { id: 'form', text: 'Which form?', answers: ['Booking', 'News'] };
   await tell(1, 'Looking at the plugin');
   await tell(0, 'Starting');
   const said = { text: 'Mind the form', question: question.id };
@@ -1074,6 +1075,10 @@ test('people’s words reach the worker once, until it takes no more', async () 
     ['Mind the form', false],
   ]);
 
+  // What only the computer's own person may answer tells nothing of itself.
+  await tell(2, 'May I look there?', { answers: [] });
+  const later = await viewer.ask(actionRequests.activity, { org, task });
+  expect(later.question).toEqual({ answers: [], person: user?.name, isOwn: false });
   const inputs = async (seal: boolean, received: string[] = []) =>
     (
       await owner.ask(attemptRequests.readInputs, { org, task, body: { attempt, seal, received } })

@@ -6,7 +6,7 @@ import { useT } from '../language/index.ts';
 type Question = NonNullable<TaskActivityFeed['question']>;
 
 /** What words for a worker say that they answer, as the person has it in sight. */
-export const answeredWith = (question: Question | undefined) => (question ? question.id : '');
+export const answeredWith = (question: Question | undefined) => question?.id ?? '';
 
 /** Whether the person has answered what stands there. It may be asked the same once more. */
 export function useAnswered(question: Question | undefined) {

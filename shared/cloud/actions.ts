@@ -411,8 +411,8 @@ const questionId = z.string().max(128);
 
 /** What the worker's AI asks of people while it works. */
 export const workerQuestion = z.object({
-  /** By which an answer names it. */
-  id: questionId,
+  /** By which an answer names it, where others can give one. */
+  id: questionId.optional(),
   /** Nothing where only the computer's own person may read and answer it: a permission, a sign-in, a secret. */
   text: z.string().optional(),
   /** Those that it offers for its one question. Any other words are an answer, too. */

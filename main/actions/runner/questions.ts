@@ -111,8 +111,8 @@ const isForAll = ({ questions }: ProviderRequest) =>
   questions !== undefined && !questions.some(({ secret }) => secret);
 
 function shownToAll(request: ProviderRequest): WorkerQuestion {
+  if (!isForAll(request)) return { answers: [] };
   const { id, message, questions = [] } = request;
-  if (!isForAll(request)) return { id, answers: [] };
   const [only, ...others] = questions;
   if (!only || others.length) return { id, text: questionOf(request).text, answers: [] };
   const text = [message, only.question].filter(Boolean).join('\n\n');
