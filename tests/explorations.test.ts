@@ -58,7 +58,8 @@ test.skipIf(!hasSshServer)(
   async () => {
     const { person, server } = world;
     const agent = await explore();
-    expect((await explore()).begun).toMatchObject({ runId: agent.begun.runId, status: 'queued' });
+    const again = await person.ask(explorationRequests.begin, { ...place, body: undefined });
+    expect(again).toMatchObject({ runId: agent.begun.runId, status: 'queued' });
     const sitePath = exampleSitePath(server.home, ODD);
     const outside = { kind: 'directory', path: sitePath } as const;
     const early = { operation: 'observe', requestId: randomUUID(), observation: outside } as const;

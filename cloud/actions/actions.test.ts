@@ -277,7 +277,7 @@ test('work goes on after a sleep in which people only looked at it', async () =>
   const worker = { name: 'Laptop', person: 'Robin Vale', isOwn: true };
   expect(await workingOn()).toEqual({ ...worker, silentSince: expect.any(String) });
   expect((await read()).silentSince).toBeDefined();
-  await owner.ask(attemptRequests.heartbeat, { org, task, body: { attempt, startId: laptop } });
+  await owner.ask(attemptRequests.heartbeat, { org, task, body: { attempt } });
   expect(await workingOn()).toEqual(worker);
   expect((await read()).silentSince).toBeUndefined();
   expect(await report(attempt, { summary: 'Updated' })).toMatchObject({ status: 200 });
@@ -515,7 +515,8 @@ test('an Action works beside a living conversation, and waits for what a convers
     body: { title: 'Hours', siteId: site },
   });
   const chat = { org, chat: chatId };
-  const access = await owner.ask(websiteAccessRequests.open, { ...chat, body: anyReply() });
+  const body = { incidentId: randomUUID() };
+  const access = await owner.ask(websiteAccessRequests.open, { ...chat, body });
   const website = await cloud.database
     .selectFrom('websites')
     .innerJoin('members', 'members.workspace_id', 'websites.workspace_id')
@@ -579,7 +580,7 @@ test('what General has left running in another workspace is stopped there, by wh
 test('a new attempt knows how the last one ended, and what people have said', async () => {
   const say = async (attempt: string, text: string) => {
     const { revision } = await read();
-    const body = { id: randomUUID(), text, attempt, revision, question: '' };
+    const body = { id: randomUUID(), text, attempt, revision };
     await owner.ask(actionRequests.write, { org, task, body });
   };
   await decide('approve');
@@ -1074,11 +1075,11 @@ test('people’s words reach the worker once, until it takes no more', async () 
     ['Looking at the plugin', true],
     ['Mind the form', false],
   ]);
-
   // What only the computer's own person may answer tells nothing of itself.
   await tell(2, 'May I look there?', { answers: [] });
   const later = await viewer.ask(actionRequests.activity, { org, task });
   expect(later.question).toEqual({ answers: [], person: user?.name, isOwn: false });
+
   const inputs = async (seal: boolean, received: string[] = []) =>
     (
       await owner.ask(attemptRequests.readInputs, { org, task, body: { attempt, seal, received } })

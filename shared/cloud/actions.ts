@@ -588,7 +588,7 @@ export const actionRequests = {
       attempt: z.string().max(128),
       revision,
       /** What the worker asked where they were written; empty where it asked nothing. */
-      question: questionId,
+      question: questionId.default(''),
     }),
   }),
   setExecution: request('PUT', '/api/workspaces/{org}/sites/{site}/workflow/execution', {
@@ -714,7 +714,7 @@ export const attemptRequests = {
   /** Refused only when the attempt was taken away. */
   heartbeat: request('POST', '/api/workspaces/{org}/workflow/tasks/{task}/heartbeat', {
     /** Whether it `asks`: nobody has answered its AI for long. */
-    body: z.strictObject({ attempt, startId: id, asks: z.boolean().optional() }),
+    body: z.strictObject({ attempt, startId: id.optional(), asks: z.boolean().optional() }),
     answer: z.object({
       /** Whether such a question holds up other work. */
       othersWait: z.boolean().optional(),

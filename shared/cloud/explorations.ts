@@ -51,11 +51,13 @@ export interface Observed {
 export const explorationRequests = {
   /** Begins one, or names the one that is still open. */
   begin: request('POST', '/api/workspaces/{org}/hosting/{hosting}/inventory/refresh', {
-    body: z.strictObject({
-      requestId: id.optional(),
-      /** Otherwise the person has begun it from the hosting's page, and lets its agent work there. */
-      byAgent: z.boolean(),
-    }),
+    body: z
+      .strictObject({
+        requestId: id.optional(),
+        /** Otherwise the person has begun it from the hosting's page, and lets its agent work there. */
+        byAgent: z.boolean().default(true),
+      })
+      .prefault({}),
     answer: stepOutcome.extend({
       ...begunExploration,
       status: exploration.shape.status.optional(),

@@ -58,7 +58,7 @@ export const websiteAccessRequests = {
     body: z.strictObject({
       incidentId: id,
       /** Of the app that answers. */
-      startId: id,
+      startId: id.optional(),
     }),
     answer: websiteAccess,
   }),
