@@ -571,7 +571,7 @@ test('what people have declined comes back in no other words, and people are ask
   await cloud.database.updateTable('workflow_settings').set({ execute: false }).execute();
 });
 
-test('what an older app does not call an update or something else waits for approval once, where people have declined anything', async () => {
+test('what its agent calls neither an update nor something else waits for approval once, where people have declined anything', async () => {
   await cloud.database.updateTable('workflow_settings').set({ execute: true }).execute();
   await dailyLook();
   const finds = async (

@@ -531,7 +531,7 @@ export const actionRequests = {
           isOwn: z.boolean(),
           computer: z.string().optional(),
           /** Of that computer, where it is the reader's own: its app knows itself by it. */
-          deviceId: id.optional().catch(undefined),
+          deviceId: id.optional(),
           /** Why it has not done so. Without one it is off. */
           reason: ifKnown(z.enum(WAIT_REASONS)),
           /** What runs there, for whoever may stop it. */
