@@ -209,7 +209,7 @@ export async function readFiles(
     let next: typeof archive | undefined = archive;
     for (let reading = 1; reading <= MOST_READINGS && next; reading++) {
       const { output, ended } = await run(next);
-      await readArchive(output, take);
+      const isWhole = await readArchive(output, take);
       const { exitCode, stderr } = await ended;
       const isLast = reading === MOST_READINGS;
       const busy: string[] = [];
@@ -223,7 +223,7 @@ export async function readFiles(
       }
       if (exitCode === null)
         throw new ExportFault('The connection to the website’s server was lost.');
-      if (exitCode > 2) throw unreadable(stderr);
+      if (exitCode > 2 || !isWhole) throw unreadable(stderr.trim() || 'tar has ended too early');
       busy.push(...apart);
       apart = [];
       next = busy.length ? singleFiles(busy) : undefined;
@@ -259,8 +259,8 @@ const MIXED =
   'The website’s server sends something else with the website’s files. Look there for what prints it, then try again.';
 
 /**
- * Hands out what an archive holds, one after another. What comes after its end, or after its first error, is not looked at:
- * whatever a server sends without end would hold up everybody.
+ * Hands out what an archive holds, one after another, and answers whether it has come to its end. What comes after that, or
+ * after its first error, is not looked at: whatever a server sends without end would hold up everybody.
  */
 async function readArchive(
   archive: AsyncIterable<Buffer>,
@@ -289,8 +289,10 @@ async function readArchive(
     if (failure) throw failure;
   }
   if (failure) throw failure;
-  const whole = once(parser, 'end');
+  // That it is cut off, or empty, is an error for its parser, too.
+  const read = once(parser, 'end').catch(() => {});
   parser.end();
-  await whole;
+  await read;
   await taken;
+  return isOver;
 }
