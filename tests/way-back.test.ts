@@ -272,6 +272,41 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
   expect(readFileSync(join(home, content, 'cache/page'), 'utf8')).toBe('now');
 });
 
+test('a folder comes back once to which one link leads, and another one into it', () => {
+  const home = mkdtempSync(join(tmpdir(), 'account-'));
+  const content = 'website/wp-content';
+  const linked = [
+    ['bread', 'shared/recipes'],
+    ['media', 'shared'],
+    ['rye', 'shared/recipes'],
+  ].map(([name = '', place = '']) => ({ path: `wp-content/${name}`, place: join(home, place) }));
+  const files = ['bread/rye.txt', 'media/recipes/rye.txt', 'media/oven.txt', 'rye/rye.txt'].map(
+    (name) => {
+      const path = `${content}/${name}`;
+      mkdirSync(dirname(join(home, 'backup', path)), { recursive: true });
+      writeFileSync(join(home, 'backup', path), 'then');
+      return { path, sha256: hashOf('then') };
+    },
+  );
+  const receipt = { files, places: { folder: join(home, 'website'), elsewhere: [], linked } };
+  writeFileSync(join(home, 'backup', RECEIPT), JSON.stringify(receipt));
+  for (const folder of [content, 'shared/recipes'])
+    mkdirSync(join(home, folder), { recursive: true });
+  writeFileSync(join(home, 'shared/recipes/new.txt'), 'now');
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const bring = (more: Record<string, string>) =>
+    execFileSync('bash', ['-c', withValues(BRING, { ...values, to: 'website', ...more })], {
+      cwd: home,
+      env: { ...process.env, HOME: home },
+    }).toString();
+  const found = () => readdirSync(join(home, 'shared'), { recursive: true }).sort();
+  const said = bring({ only: 'wp-content' });
+  expect(found()).toEqual(['oven.txt', 'recipes', 'recipes/rye.txt']);
+  expect(readFileSync(join(home, content, 'bread/rye.txt'), 'utf8')).toBe('then');
+  bring({ undo: /(replaced-\S+)\.$/m.exec(said)?.[1] ?? '' });
+  expect(found()).toEqual(['recipes', 'recipes/new.txt']);
+});
+
 test('in another folder a website runs what lies there, and its addresses stay', () => {
   const home = mkdtempSync(join(tmpdir(), 'account-'));
   const here = join(home, 'website');

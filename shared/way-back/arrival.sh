@@ -87,8 +87,7 @@ foreach ( $receipt["links"] ?? array() as $link ) {
 		echo "Missing here: {$link["path"]}, which led to {$link["place"]}.\n";
 	}
 }
-$come   = "";
-$placed = array();
+$come = "";
 foreach ( $parts as $path => list( $place, $is_linked ) ) {
 	if ( ! file_exists( "$new/website/$path" ) ) {
 		continue;
