@@ -288,8 +288,9 @@ test('a folder comes back once to which one link leads, and another one into it'
       return { path, sha256: hashOf('then') };
     },
   );
-  const receipt = { files, places: { folder: join(home, 'website'), elsewhere: [], linked } };
-  writeFileSync(join(home, 'backup', RECEIPT), JSON.stringify(receipt));
+  const places = { folder: join(home, 'website'), elsewhere: [], linked };
+  const links = [{ path: 'wp-content/lost', place: '', isInside: false }];
+  writeFileSync(join(home, 'backup', RECEIPT), JSON.stringify({ files, places, links }));
   for (const folder of [content, 'shared/recipes'])
     mkdirSync(join(home, folder), { recursive: true });
   writeFileSync(join(home, 'shared/recipes/new.txt'), 'now');
@@ -301,6 +302,7 @@ test('a folder comes back once to which one link leads, and another one into it'
     }).toString();
   const found = () => readdirSync(join(home, 'shared'), { recursive: true }).sort();
   const said = bring({ only: 'wp-content' });
+  expect(said).toContain('Missing here: wp-content/lost, which led to nothing.');
   expect(found()).toEqual(['oven.txt', 'recipes', 'recipes/rye.txt']);
   expect(readFileSync(join(home, content, 'bread/rye.txt'), 'utf8')).toBe('then');
   bring({ undo: /(replaced-\S+)\.$/m.exec(said)?.[1] ?? '' });

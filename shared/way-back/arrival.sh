@@ -84,7 +84,7 @@ foreach ( $receipt["links"] ?? array() as $link ) {
 	}
 	$place = $here( $link["place"] );
 	if ( "" === $place || ( ! $link["isInside"] && ! file_exists( $place ) ) || ! @symlink( $way( $link["path"], $place ), $path ) ) {
-		echo "Missing here: {$link["path"]}, which led to {$link["place"]}.\n";
+		echo "Missing here: {$link["path"]}, which led to " . ( $link["place"] ?: "nothing" ) . ".\n";
 	}
 }
 $come = "";
