@@ -44,7 +44,9 @@ export function repeatsQuestion(report: ActionReport, told: unknown) {
       const answerTo = (number: number) => {
         const answer = JSON.stringify(Object(said?.value).repeats?.[number] ?? '');
         const named = declinedOrPutOff.find(({ id }) => answer.includes(id));
-        return named?.id ?? (/\bnone\b/i.test(answer) ? 'none' : undefined);
+        if (!/\bnone\b/i.test(answer)) return named?.id;
+        // Some add which one comes near it.
+        return named ? undefined : 'none';
       };
       return {
         ...report,
