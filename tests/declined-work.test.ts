@@ -197,6 +197,23 @@ test('what somebody has declined who may not work on the staging website leaves 
   expect(JSON.stringify(shown)).not.toContain(declined);
 });
 
+test('whoever may not work on the staging website reads why they can’t have declined work leave it', async () => {
+  await setRoute('staging');
+  const { org, site, cloud, robin } = world;
+  const june = await cloud.editorOf({ org, site }, `${randomUUID()}@studio.example`);
+  await decide(await delivered('Hours', { [MENU]: 'first' }), 'decline');
+  await takeOffLeft(cloud);
+  const { id, attempt = '' } = (await computerOf().claim()) as Order;
+  const body = { attempt, error: 'Stopped.', canceled: true };
+  await robin.ask(attemptRequests.fail, { org, task: id, body });
+  for (const action of ['decline', 'update'] as const) await decide(id, action);
+  // Nothing else is tried there any more.
+  await setRoute('production');
+  await expect(decide(id, 'approve', { person: june })).rejects.toThrow(
+    /needs access to its staging/,
+  );
+});
+
 test('what leaves with somebody else’s decision does so by an AI that they have', async () => {
   await setRoute('production');
   const { org, site, cloud, robin } = world;

@@ -35,19 +35,26 @@ export async function firstPhase(
   };
 }
 
+interface Ordered extends Record<'workspace_id' | 'site_id' | 'user_id', string> {
+  delivery?: Task['delivery'];
+}
+
 /** Whether the person's computer may do all that changes of the website take, where those are tried elsewhere first. */
 export async function reachesStaging(
   open: Database,
-  { workspace_id, site_id, user_id }: Record<'workspace_id' | 'site_id' | 'user_id', string>,
+  { workspace_id, site_id, user_id, delivery }: Ordered,
 ): Promise<boolean> {
   const { mode, stagingSiteId } = (await settingOf(open, site_id)).delivery;
-  if (!stagingRoute(mode) || !stagingSiteId) return true;
-  const work = { site_id: stagingSiteId, user_id };
+  const tried = stagingRoute(mode) ? stagingSiteId : null;
+  // What was declined leaves the website that has it, wherever others are tried by now.
+  const target = delivery?.isRemoval ? delivery.targetSiteId : tried;
+  if (!target) return true;
+  const work = { site_id: target, user_id };
   return !(await plansWithoutPerson(open, workspace_id, [work])).size;
 }
 
 export const NEEDS_STAGING =
-  'Changes of this website are tried on its staging website first. Whoever orders them needs access to that one, too.';
+  'Whoever orders changes of this website needs access to its staging website, too.';
 
 /** Their order would wait for ever. */
 export async function demandStagingReached(...work: Parameters<typeof reachesStaging>) {

@@ -162,7 +162,7 @@ export default {
   attemptRestored:
     'The service was restored from a backup, and this may have been done since. Look at the website, then retry.',
   stagingNotReached:
-    'Changes of this website are tried on its staging website first. Whoever orders them needs access to that one, too.',
+    'Whoever orders changes of this website needs access to its staging website, too.',
   stagingDisabled:
     'Changes of this website are tried on its staging website first, and that is disabled. Restore it in its settings to go on.',
   stagingRemoved:
