@@ -15,7 +15,8 @@ interface Found {
   title: string;
   target: string;
   isUrgent?: boolean;
-  updates?: { name: string; to: string }[];
+  /** Nothing where its agent has not said it. */
+  updates?: { name: string; to: string }[] | undefined;
   /** The target of the earlier Action that its agent names at once. */
   names?: string;
   /** The target of the declined one that it names when it is asked, or nothing where it breaks off. */
@@ -28,6 +29,7 @@ type Week = [found: Found[], becomes: string, decision?: ActionDecision];
 const found = (title: string, target: string, more: Partial<Found> = {}): Found => ({
   title,
   target,
+  updates: [],
   says: 'none',
   ...more,
 });
@@ -85,8 +87,9 @@ test.each<[string, Week[]]>([
           found('Delete malware', 'wp-content/uploads', { isUrgent: true }),
           found('Leave out the banner', '/shop/checkout'),
           update('forms-pro', '1.6'),
+          found('Tidy up', 'transients', { updates: undefined }),
         ],
-        'done|done|done',
+        'done|done|done|done',
       ],
     ],
   ],
@@ -162,7 +165,7 @@ test.each<[string, Week[]]>([
       'http://127.0.0.1:9',
       {
         finds: (earlier) =>
-          finds.map(({ title, target, isUrgent, updates = [], names }) => ({
+          finds.map(({ title, target, isUrgent, updates, names }) => ({
             title,
             target,
             updates,
