@@ -158,6 +158,8 @@ export async function runAttempt(
   };
   // Comes first: whoever quits leaves little time.
   const note = finished.holdsFiles() ? undefined : await shown?.takeBack();
+  // What it would propose might run by itself.
+  if (failure !== undefined && isUnwanted() && task.phase === 'generate') await finished.forget();
   if (stopped && finished.isKept()) failure = await handOver();
   if (failure !== undefined && !finished.isKept()) {
     const withNote = (text: string) => [text, note].filter(Boolean).join(' ');

@@ -952,6 +952,18 @@ test.each([
   },
 );
 
+test('nothing comes of a look that people stop while its agent is asked once more', async () => {
+  const owner = new AbortController();
+  const stops = async () => {
+    owner.abort(new Unwanted());
+    return '';
+  };
+  const says = [found(SLIDER), stops];
+  const { sent } = await attempt({ says, task: asLook, signal: owner.signal });
+  expect(sent('report')).toEqual([]);
+  expect(sent('failure')).toMatchObject([{ canceled: true }]);
+});
+
 test('people see what comes before the report', () => {
   expect(taskProgressText(`I looked.\n\n${REPORT}`)).toBe('I looked.');
   expect(taskProgressText('```json\n{')).toBe('');
