@@ -368,6 +368,15 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
       asks: 'hours.php',
     },
     {
+      what: 'the theme in use shares nothing with an edited one but an index without code',
+      holds: { ...theme('Child'), ...SILENCE },
+      there: {
+        [`${THEMES}/child`]: { ...byHand(theme('Child')), ...SILENCE },
+        [THEME]: { [STYLE]: '/* Theme Name: Blocks */', ...SILENCE },
+      },
+      asks: FUNCTIONS,
+    },
+    {
       what: 'a plugin without a folder of its own was edited',
       holds: plugin('hours'),
       there: { [PLUGINS]: byHand(plugin('hours')) },
