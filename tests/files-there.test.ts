@@ -419,6 +419,12 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
       asks: `${THEME}/${FUNCTIONS}`,
     },
     {
+      what: 'the repository has the theme in a folder of another name',
+      holds: { 'package.json': '{}', ...within('theme', theme()) },
+      there: { [THEME]: byHand(theme()) },
+      asks: `theme/${FUNCTIONS}`,
+    },
+    {
       what: 'the repository has several plugins',
       holds: { ...within('hours', plugin('hours')), ...within('menu', plugin('menu')) },
       there: { [`${PLUGINS}/hours`]: byHand(plugin('hours')) },
@@ -452,6 +458,11 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
     {
       what: 'the theme was uploaded by hand as it is',
       holds: theme(),
+      there: { [THEME]: theme() },
+    },
+    {
+      what: 'the theme is as the repository has it in a folder of another name',
+      holds: { 'package.json': '{}', ...within('theme', theme()) },
       there: { [THEME]: theme() },
     },
     {
