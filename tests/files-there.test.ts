@@ -471,6 +471,11 @@ describe.skipIf(!hasSshServer)('an Action that comes to a website', () => {
       there: { [THEME]: theme('Twenty') },
     },
     {
+      what: 'another theme has the same licence',
+      holds: { ...theme(), LICENSE: 'GNU' },
+      there: { [THEME]: { ...theme('Twenty'), LICENSE: 'GNU' } },
+    },
+    {
       what: 'another theme has a library of the same name',
       holds: { ...library, ...theme() },
       there: { [THEME]: { ...byHand(library), ...theme('Twenty') } },
