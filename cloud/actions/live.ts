@@ -30,7 +30,7 @@ export async function liveAfter(
     .executeTakeFirst();
   const at = new Date().toISOString();
   const place = { siteId: attempt.site_id, at, ...formerly(task, attempt) };
-  // It was to be published, and still stands where it was tried.
+  // It was to be published, and is still there where it was tried.
   if (!command && attempt.site_id === task.site_id && isTried(task)) return task.live;
   if (!command) return before ?? { state: 'nothing', ...place };
   const backup = before?.backup ?? (await backupOf(open, attempt));
@@ -47,7 +47,7 @@ export const returnToPerson = async (open: Database, task: Task) =>
 
 /**
  * The same where a conversation has carried the Action out, by all that ran on the website itself since. What was tried on
- * its staging website still stands there, with the backup that leads back from it.
+ * its staging website is still there, with the backup that leads back from it.
  */
 export async function liveAfterConversation(open: Database, task: Task): Promise<Task['live']> {
   const { site_id, live, taken_up_in, taken_up_at } = task;
