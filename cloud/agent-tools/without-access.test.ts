@@ -288,7 +288,7 @@ test('nobody orders what is tried on a staging website that is closed to them', 
     .deleteFrom('resource_grants')
     .where('hosting_id', '=', staging.hosting_id)
     .execute();
-  expect((await approve()).error).toContain('needs access to that one, too');
+  expect((await approve()).error).toContain('needs access to its staging website, too');
   await give(staging.hosting_id);
   expect(await approve()).toMatchObject({ status: 200 });
 });
