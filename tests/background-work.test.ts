@@ -136,8 +136,11 @@ describe.each([
     const { page } = started.app;
     await page.getByRole('button', { name: 'New conversation', exact: true }).click();
     await talk(`#background ${event('never').file} #say Never.`, ai.begun);
-    await conversation().getByRole('combobox', { name: 'AI model' }).click();
+    const model = conversation().getByRole('combobox', { name: 'AI model' });
+    await model.click();
     await page.getByRole('option', { name: 'Claude Opus' }).click();
+    // It gets the focus back once its list has closed, and would get the message's Enter as well.
+    await model.and(page.locator(':focus')).waitFor();
     await say('#say At noon.');
     await conversation()
       .getByText('What it still worked on in the background was stopped', { exact: false })
