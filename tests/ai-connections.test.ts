@@ -98,6 +98,8 @@ test('an upgrade of a context goes on while its page is closed, and whoever come
     await page.getByRole('tab', { name: 'Connections', exact: true }).click();
     await version.waitFor({ state: 'detached' });
     await page.getByRole('tab', { name: 'Study', exact: true }).click();
+    // What stands above moves the upgrade down once it has been read, and a press would miss it.
+    await page.getByRole('region', { name: 'Website study' }).getByRole('combobox').waitFor();
   };
   await thinksUntil(go);
 
