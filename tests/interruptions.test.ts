@@ -44,6 +44,12 @@ async function closeWindow() {
   void session.send('Page.close').catch(() => {});
 }
 
+/** The page may be gone before it can tell that it was pressed. */
+const stopAndClose = () =>
+  button('Stop and close')
+    .click()
+    .catch(() => {});
+
 const ended = () => expect.poll(() => started.app.process.exitCode).not.toBe(null);
 
 const newestReply = () =>
@@ -82,7 +88,7 @@ test('closing the window asks, and stops the reply only when told to', async () 
   await button('Keep open').click();
   await conversation().getByText('slow word 12').waitFor();
   await closeWindow();
-  await button('Stop and close').click();
+  await stopAndClose();
   await ended();
   expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
 });
@@ -100,7 +106,7 @@ test('quitting asks the person, and waits until the stopped reply is saved', asy
   await button('Keep open').click();
   await reply.getByText('slow word 5').waitFor();
   await page.keyboard.press('Meta+q');
-  await button('Stop and close').click();
+  await stopAndClose();
   await ended();
   expect(await newestReply()).toMatchObject({ role: 'assistant', status: 'canceled' });
 });

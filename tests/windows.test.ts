@@ -69,8 +69,7 @@ test.skipIf(!hasSshServer)(
     await page.getByText('Active workflow: Direct to production.').waitFor({ timeout: 90_000 });
     await press('Continue');
     await page.getByRole('button', { name: 'Study website', exact: true }).click();
-    await page.getByText('Studying Full coverage').waitFor({ timeout: 90_000 });
-    await press('Stop study');
+    await page.getByText('100% documentation coverage').waitFor({ timeout: 90_000 });
 
     const { id: site, workspace_id: org } = await started.cloud.database
       .selectFrom('websites')
