@@ -13,7 +13,7 @@ import {
   testReplyEnds,
 } from './support/ai-tools.ts';
 
-const { folder, parts, running, settings, opened } = placeAiTools();
+const { folder, parts, running, settings } = placeAiTools();
 const codex = createCodex(parts);
 const selection = { provider: 'codex', model: 'gpt-5.1-codex' } as const;
 const say = (prompt: string, options: Partial<ProviderRunOptions> = {}) =>
@@ -31,10 +31,8 @@ test('one press signs in to ChatGPT, another out, and the models come from every
   });
   await expect(say('Hello')).rejects.toThrow('Connect your ChatGPT account in Settings first.');
   const stopped = new AbortController();
-  const signIn = codex.signIn(stopped.signal);
-  await expect.poll(() => opened).toHaveLength(1);
-  stopped.abort();
-  await expect(signIn).rejects.toThrow('Sign-in canceled.');
+  const impatient = createCodex({ ...parts, openBrowser: async () => stopped.abort() });
+  await expect(impatient.signIn(stopped.signal)).rejects.toThrow('Sign-in canceled.');
 
   await codex.signIn(new AbortController().signal);
   await codex.signOut();

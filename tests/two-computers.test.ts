@@ -31,14 +31,19 @@ test('what one computer’s AI is at is told to the other’s, and so is that it
   await laptop.page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
   await laptop.page.getByRole('button', { name: order }).first().click();
   await onLaptop.conversation().getByText(order).waitFor();
+  let asked = 0;
   const history = async () => {
-    await onLaptop.say('#history');
-    return (await onLaptop.savedReply('#history')).content;
+    const question = `#history ${++asked}`;
+    await onLaptop.say(question);
+    return (await onLaptop.savedReply(question)).content;
   };
   expect(await history()).toContain(`user: being answered on another computer: ${order}`);
 
   await atDesk.button('Stop response').click();
   await atDesk.button('Continue work').waitFor();
-  await expect.poll(history).toContain(`user: stopped: ${order}`);
-  expect(await history()).toContain('assistant: stopped: I write to the bakers first.');
+  // Once told, it is not told again.
+  const told = expect.stringMatching(
+    /user: stopped: Mail the voucher[\s\S]*assistant: stopped: I write to the bakers first\./,
+  );
+  await expect.poll(history).toEqual(told);
 });

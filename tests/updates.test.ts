@@ -195,8 +195,12 @@ test.runIf(canSignForWindows)(
     app = await startWindows(app.profile);
     await openSettings();
     await checkNow();
-    await restart().click();
-    await once(app.process, 'exit');
+    const ended = once(app.process, 'exit');
+    // The page may be gone before it can tell that it was pressed.
+    await restart()
+      .click()
+      .catch(() => {});
+    await ended;
     await expect.poll(windows.started).toEqual([installer, '--updated', '--force-run']);
   },
 );

@@ -30,6 +30,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   /** The conversation's own folder. */
   const workplace = '/general';
   const requests: string[] = [];
+  let onRequest = (_request: string) => {};
   beforeAll(async () => {
     websites = await startServedWebsites();
     const chat = await websites.cloud.database
@@ -61,8 +62,11 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     });
     const { session } = signedInAt(cloud.origin, person.cookie);
     const api: CloudCall = (path, method, ...rest) => {
-      requests.push(`${method ?? 'GET'} ${path.replace(/^.*\//, '')}`);
-      return session.api(path, method, ...rest);
+      const request = `${method ?? 'GET'} ${path.replace(/^.*\//, '')}`;
+      requests.push(request);
+      const answer = session.api(path, method, ...rest);
+      onRequest(request);
+      return answer;
     };
     const activity: string[] = [];
     const attachments = createReplyAttachments(() => mkdtempSync(join(tmpdir(), 'workspace-')), {
@@ -109,11 +113,11 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {
     const { attach, detach, close } = await reply();
-    requests.length = 0;
-    const early = expect(attach()).rejects.toThrow('The website attachment session ended.');
-    await expect.poll(() => requests).toContain('POST ssh');
-    void detach();
-    await early;
+    onRequest = (request) => {
+      if (request === 'POST ssh') void detach();
+    };
+    await expect(attach()).rejects.toThrow('The website attachment session ended.');
+    onRequest = () => {};
 
     await attach();
     void detach();

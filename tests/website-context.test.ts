@@ -76,12 +76,12 @@ test('what a colleague and a person write in one document at once is all there',
   const content = page.getByLabel('Content', { exact: true });
   await content.fill('Closed on Friday.\n\nBread: 4\n');
   await button('Save document').click();
-  await page.getByText('Bread: 4').waitFor();
+  await page.getByText('Bread: 4', { exact: true }).waitFor();
   await button('Edit or move').click();
   await content.fill('Closed on Friday.\n\nBread: 5\n');
   await colleagueSaves(started, 'notes/holidays.md', 'Closed on Monday.\n\nBread: 4\n');
   await button('Save document').click();
-  await page.getByText('Bread: 5').waitFor();
+  await page.getByText('Bread: 5', { exact: true }).waitFor();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
   await page.getByText('Closed on Monday.').waitFor();
 });
