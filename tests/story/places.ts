@@ -9,11 +9,8 @@ import {
   SERVED_WEBSITES,
 } from '../../shared/example-websites.ts';
 import { LATE, type Manner } from '../../stand-ins/services/github/index.ts';
-import {
-  leadNames,
-  type Names,
-  startExampleServers,
-} from '../../stand-ins/website-server/index.ts';
+import { type Names, startExampleServers } from '../../stand-ins/website-server/index.ts';
+import { names } from '../support/names.ts';
 
 /** In this file of a website's folder each work leaves a line. */
 export const MARKS = 'story.txt';
@@ -37,7 +34,7 @@ export async function startPlaces() {
     sources: resolve('stand-ins/website-server'),
   });
   const detours: Awaited<ReturnType<typeof startDetour>>[] = [];
-  const ways = { never: {} as Names, late: {} as Names, 'at once': example.names };
+  const ways = { never: {} as Names, late: { ...example.names }, 'at once': example.names };
   for (const [name, way] of Object.entries(example.names)) {
     ways.never[name] = NOWHERE;
     if (!name.endsWith(':22')) continue;
@@ -45,8 +42,8 @@ export async function startPlaces() {
     detours.push(detour);
     ways.late[name] = detour.way;
   }
-  let manner: Manner = 'at once';
-  leadNames(() => ways[manner]);
+  const setManner = (manner: Manner) => void Object.assign(names, ways[manner]);
+  setManner('at once');
   const files = SERVED_WEBSITES.map(({ host, hosting }) => {
     const hostname = EXAMPLE_HOSTINGS.find(({ name }) => name === hosting)?.hostname ?? '';
     const home = example.servers[hostname]?.home ?? '';
@@ -104,9 +101,7 @@ export async function startPlaces() {
     },
 
     /** How the websites' servers answer whoever connects to them anew. */
-    setManner(now: Manner) {
-      manner = now;
-    },
+    setManner,
 
     /** Somebody changes it there, past everybody else. */
     changeByHand(url: string, path: string, line: string) {
@@ -117,7 +112,7 @@ export async function startPlaces() {
     restoreCode,
 
     clear() {
-      manner = 'at once';
+      setManner('at once');
       endCommands();
       for (const { url, file } of files) {
         rmSync(file, { force: true });

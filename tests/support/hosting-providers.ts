@@ -6,10 +6,7 @@ import type { Caller } from '../../cloud/test-cloud.ts';
 import { hostingRequests } from '../../shared/cloud/index.ts';
 import { browserSwitches } from '../../stand-ins/browser-switches.ts';
 import { CUSTOMER, startHostingProviders } from '../../stand-ins/hosting-providers/index.ts';
-import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
-
-const names: Names = {};
-leadNames(() => names);
+import { names } from './names.ts';
 
 /** The hosting providers, as a cloud in the test's own process finds them, and the person's browser. */
 export async function startProvidersForCloud(programs: string) {

@@ -3,11 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { freePort } from '../../stand-ins/free-port.ts';
 import { startOutsideServices } from '../../stand-ins/services/index.ts';
-import { leadNames, type Names } from '../../stand-ins/website-server/index.ts';
+import { names } from './names.ts';
 
 const RETURN_PAGE = '/connector-sign-in';
-const names: Names = {};
-leadNames(() => names);
 
 /** The outside services, with what a cloud in the test's own process needs to know them, and people who sign in. */
 export async function startServicesForCloud() {

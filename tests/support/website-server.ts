@@ -14,21 +14,14 @@ import {
   workplaceEnvironment,
 } from '../../main/website-access/relay/index.ts';
 import { websiteAccessRequests } from '../../shared/cloud/index.ts';
-import {
-  leadNames,
-  type Names,
-  startExampleServers,
-} from '../../stand-ins/website-server/index.ts';
+import { startExampleServers } from '../../stand-ins/website-server/index.ts';
 import { interruptibleRoad } from './interruptible-road.ts';
+import { names } from './names.ts';
 
 export { hasSshServer } from '../../stand-ins/website-server/index.ts';
 
 /** Read now: a test may move its own temporary folder, and watch what runs with files in that. */
 const temporary = tmpdir();
-
-/** The cloud of a test runs in the test's own process, so that has to know where the names lead. */
-const names: Names = {};
-leadNames(() => names);
 
 /** Gives the example websites of a cloud their real servers. */
 export async function serveExampleWebsites(cloud: TestCloud) {
