@@ -161,7 +161,8 @@ export function useRepository(
   useEffect(() => {
     let isShown = true;
     let timer: number | undefined;
-    let known: string | null | undefined;
+    // Other views may still show the version that was read before this began.
+    let known = (keptAnswer(place) as RepositoryState | undefined)?.local?.snapshot?.head;
     const store = (next: Omit<RepositoryState, 'key'>) => {
       if (!isShown) return;
       keepAnswer(place, next);
