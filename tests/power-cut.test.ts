@@ -13,7 +13,7 @@ import {
 import { startCloudProgram } from './support/cloud-program.ts';
 
 /** The first two come before the database knows of the save, the last one after. */
-const STEPS = [4, 14, 19];
+const STEPS = [4, 9, 14];
 const PATH = 'notes/cut.md';
 
 test('a power cut while a context is saved leaves the former version or the new one, whole', async () => {

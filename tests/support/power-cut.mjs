@@ -43,8 +43,8 @@ fs.renameSync = (from, to) => {
 fs.promises.open = async (...place) => {
   const handle = await open(...place);
   const sync = handle.sync.bind(handle);
+  // No step of its own: in how many folders the objects lie is left to chance.
   handle.sync = async () => {
-    beforeStep();
     await sync();
     const { ino } = await handle.stat();
     unsynced = unsynced.filter((change) => change.ino !== ino);
