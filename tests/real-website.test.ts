@@ -302,11 +302,13 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       code: 0,
       output: expect.stringContaining('has version 2.4.1, and the website works'),
     });
+    // By its time PHP could not tell it from the former one.
     await run(
-      `${former}; cat >>~/updates/plugins/${plugin}`,
-      "\nadd_action( 'template_redirect', 'simple_forms_that_nobody_wrote' );",
+      `${former}; touch -d @1700000000 wp-content/plugins/${plugin}; cat >>~/updates/plugins/${plugin}`,
+      "\ntouch( __FILE__, 1700000000 ); add_action( 'template_redirect', 'simple_forms_that_nobody_wrote' );",
     );
-    expect(await run(`export EXAMPLE_UPDATES=~/updates; ${update}`)).toMatchObject({
+    const approved = withValues(update, { approved: '2.4.1' });
+    expect(await run(`export EXAMPLE_UPDATES=~/updates; ${approved}`)).toMatchObject({
       code: 1,
       errors: expect.stringContaining('Its former version is back, and the website works.'),
     });
