@@ -206,10 +206,8 @@ test('an Action is scheduled, run at once, paused and resumed', async () => {
   await button('Run now').click();
   await button('Last run: Queued').waitFor();
   await button('Pause').click();
-  await page
-    .getByText(/^Planned run: /)
-    .first()
-    .waitFor();
+  const row = page.getByRole('listitem').filter({ hasText: 'Write the opening hours' });
+  await row.getByText(/^Planned run: /).waitFor();
   await example.cloud.database.updateTable('tasks').set({ status: 'in_progress' }).execute();
   await button('Edit').click();
   const target = page.getByRole('dialog').getByLabel('Task', { exact: true });
