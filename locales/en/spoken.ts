@@ -43,7 +43,7 @@ export default {
   checkingWordPress: 'Checking the exact WordPress installation…',
   connectingWebsite: 'Connecting {website}…',
   siteGroundConnected:
-    'Hosting connected. Server access for {website} is established. Add websites from the Websites tab.',
+    'Hosting connected. Server access for {website} is established. Add websites on the hosting page’s tab “Websites & domains”.',
   siteGroundEmpty:
     'Hosting inventory saved: 0 websites found. No websites were added and no server access was changed.',
   stoppedUnchanged: 'Connection stopped. No server access was changed.',

@@ -726,6 +726,14 @@ export default {
   backupLinksInside: 'These links are left out. The copy holds what they lead to:',
   backupLinksMore: 'And {count} more.',
   backupLinksAccept: 'Accept backups without them',
+  // The web console has a screen for websites, which its own sentences name.
+  siteGroundFound:
+    'Found in your SiteGround account. The hosting page’s tab “Websites & domains” shows each website’s connection status. Discovery alone does not verify server access.',
+  siteGroundVerified:
+    'Server access is verified. Add websites on the hosting page’s tab “Websites & domains”.',
+  siteGroundConfirm:
+    'Confirm this fingerprint with SiteGround. Then choose Add website on the hosting page’s tab “Websites & domains” to verify WordPress.',
+  siteGroundSetUpServer: 'Choose Manage hosting, then Set up or reconnect server.',
   // A website that was being brought back from its backup when its conversation was cut off.
   restoreRunning: 'The backup of {website} is still being brought back.',
   restorePuttingBack: 'Putting {website} back as it was …',

@@ -1,15 +1,13 @@
 import { type FormEvent, useState } from 'react';
-import { hostingRequests } from '../../shared/cloud/index.ts';
 import {
   type HostingFamily,
   type HostingProvider,
   providerOf,
 } from '../../shared/hosting-providers.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { ask } from '../cloud/index.ts';
 import { Button, Failure } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
-import { useAi, useLoad, useWorkspace } from '../window/index.ts';
+import { useAi, useWorkspace } from '../window/index.ts';
 import { RunDetails } from './run-details.tsx';
 import { connectionActive, useHostingRun } from './runs.tsx';
 
@@ -31,8 +29,9 @@ export function HostingConnector(props: HostingConnectorProps) {
   const { selection, isAwaited } = useAi();
   const { state, start } = useHostingRun(hostingId);
   const [error, setError] = useState({ runId: '', message: '' });
-  const saved = useInventory(hostingId, provider);
-  const websites = state?.websites ?? saved;
+  const { data } = useWorkspace();
+  const { connection } = data.hosting.find(({ id }) => id === hostingId) ?? {};
+  const websites = state?.websites ?? connection?.sitegroundInventory?.websites ?? [];
   const isActive = connectionActive(state);
   const runId = state?.runId ?? '';
   const isShown = error.runId === runId && state?.status !== 'stopped';
@@ -111,7 +110,13 @@ const FoundWebsites = ({ websites }: { websites: readonly string[] }) => (
       {t('websites.HostingConnectorAvailableWebsites')}
       {websites.length})
     </h3>
-    <p className="text-muted">{t('websites.HostingConnectorFoundInYourSiteGroundAccountCheck')}</p>
+    <p className="text-muted">
+      {t(
+        window.trellane
+          ? 'websites.siteGroundFound'
+          : 'websites.HostingConnectorFoundInYourSiteGroundAccountCheck',
+      )}
+    </p>
     <ul>
       {websites.map((host) => (
         <li key={host}>{host}</li>
@@ -119,16 +124,3 @@ const FoundWebsites = ({ websites }: { websites: readonly string[] }) => (
     </ul>
   </section>
 );
-
-/** What the account was found to hold before. */
-function useInventory(hostingId: string, provider: HostingProvider) {
-  const { orgId } = useWorkspace();
-  const [websites, setWebsites] = useState<readonly string[]>([]);
-  useLoad(async (isWanted) => {
-    if (providerOf(provider).listsWebsites !== 'browser') return;
-    const place = { org: orgId, hosting: hostingId };
-    const context = await ask(hostingRequests.connectionContext, place).catch(() => undefined);
-    if (context && isWanted()) setWebsites(context.connection.sitegroundInventory?.websites ?? []);
-  }, hostingId);
-  return websites;
-}

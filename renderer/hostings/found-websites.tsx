@@ -39,7 +39,13 @@ export function FoundWebsites({ hosting, source, chosen, onChoose }: FoundWebsit
             <li key={hostname}>{hostname}</li>
           ))}
         </ul>
-        <p className="text-muted">{t('websites.AddWebsiteReviewTheServerAccessAndDocument')}</p>
+        <p className="text-muted">
+          {t(
+            isCustom || !window.trellane
+              ? 'websites.AddWebsiteReviewTheServerAccessAndDocument'
+              : 'websites.siteGroundSetUpServer',
+          )}
+        </p>
       </div>
     );
   return (

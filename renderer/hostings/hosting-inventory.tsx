@@ -16,7 +16,7 @@ import { CustomServerDiscovery } from './custom-server-discovery.tsx';
 import { hostingInventory, type InventoryWebsite } from './inventory.ts';
 import { InventoryRow } from './inventory-row.tsx';
 import { InventoryWebsites } from './inventory-websites.tsx';
-import { isAccountConnected, isExploring, isServerRefused } from './kinds.ts';
+import { isAccountConnected, isExploring, isHostingConnected, isServerRefused } from './kinds.ts';
 import { addSiteGroundWebsite, create } from './new-website.ts';
 import { RefreshWebsites } from './refresh-websites.tsx';
 import { useExisting } from './use-existing.tsx';
@@ -84,7 +84,10 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
     }, t('websites.HostingInventoryCouldNotCompleteThisActionTry'));
   }
 
-  const isKnown = websites.length > 0 || hosting.connection.ssh?.fingerprint !== undefined;
+  const isKnown =
+    websites.length > 0 ||
+    hosting.connection.ssh?.fingerprint !== undefined ||
+    isHostingConnected(hosting);
   return (
     <Section
       aria-label={t('websites.HostingInventoryHostingInventory')}
@@ -136,6 +139,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
       <InventoryWebsites
         hosting={hosting}
         accounts={accounts}
+        onAdded={open}
         row={(website) => (
           <InventoryRow
             key={website.id}

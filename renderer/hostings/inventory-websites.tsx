@@ -2,6 +2,8 @@ import { type ReactNode, useState } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { Input } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
+import { useNavigation, useWorkspace } from '../window/index.ts';
+import { AddWebsite } from './add-website.tsx';
 import { type InventoryAccount, type InventoryWebsite, noWebsiteToAddHint } from './inventory.ts';
 import { InventoryAccountList } from './inventory-account.tsx';
 import {
@@ -9,7 +11,9 @@ import {
   isAccountConnected,
   isCustomServerHosting,
   isServerRefused,
+  isServerSeen,
 } from './kinds.ts';
+import { websiteSource } from './new-website.ts';
 
 /** Fewer than these are found by looking. */
 const SEARCHED_FROM = 6;
@@ -18,11 +22,15 @@ type InventoryWebsitesProps = {
   hosting: Hosting;
   accounts: readonly InventoryAccount[];
   row: (website: InventoryWebsite) => ReactNode;
+  /** A person has added one by its address and folder. */
+  onAdded: (siteId: string) => void;
 };
 
 /** The websites of a hosting by account, those that a person searches for, and what some of them still need. */
-export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesProps) {
+export function InventoryWebsites({ hosting, accounts, row, onAdded }: InventoryWebsitesProps) {
   const t = useT();
+  const { data } = useWorkspace();
+  const { navigate } = useNavigation();
   const [search, setSearch] = useState('');
   const websites = accounts.flatMap((account) => account.websites);
   const filter = search.trim().toLowerCase();
@@ -32,6 +40,7 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
     const found = matching(account, filter);
     return found ? [{ account, found }] : [];
   });
+  const isByHand = isServerSeen(hosting) && websiteSource(hosting, data).kind === 'by-hand';
   const isAuthorized = isAccountConnected(hosting);
   const needsReview =
     !isAuthorized &&
@@ -70,7 +79,7 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
           )}
         </p>
       )}
-      {accounts.length > 0 && isUnseen && (
+      {accounts.length > 0 && isUnseen && !isByHand && (
         <p className="text-muted">{noWebsiteToAddHint(hosting)}</p>
       )}
       {filter && !shown.length && (
@@ -84,6 +93,13 @@ export function InventoryWebsites({ hosting, accounts, row }: InventoryWebsitesP
               : 'websites.HostingInventoryTheseWebsitesHaveBeenFoundBut',
           )}
         </p>
+      )}
+      {isByHand && (
+        <AddWebsite
+          hostingId={hosting.id}
+          onWebsite={onAdded}
+          onManageHosting={() => navigate('hosting-connection', hosting.id, 'manual')}
+        />
       )}
     </>
   );

@@ -297,6 +297,8 @@ export function noWebsiteToAddHint(hosting: Hosting | undefined): string {
         ? 'websites.hostinginventoryNoWebsiteOfThisServerIs'
         : 'websites.hostinginventoryVerifyThisHostingSServerAccess',
     );
+  if (hosting && isListedInBrowser(hosting))
+    return t('websites.HostingInventoryConnectThisHostingToDiscoverIts');
   return hosting && addsWebsitesByAddress(hosting)
     ? t('websites.hostinginventoryAddGoDaddyWebsiteByAddress')
     : t('common.ownedTestThisHostingSConnectionTo43');

@@ -32,7 +32,9 @@ export function SiteGroundSetup(props: StepProps) {
       <p className="text-muted">
         {t(
           ssh?.verifiedAt
-            ? 'websites.SiteGroundSetupServerAccessIsVerifiedAddWebsites'
+            ? window.trellane
+              ? 'websites.siteGroundVerified'
+              : 'websites.SiteGroundSetupServerAccessIsVerifiedAddWebsites'
             : 'websites.SiteGroundSetupGiveTrellaneAccessInYourWebsite',
         )}
       </p>
@@ -69,7 +71,9 @@ export function SiteGroundSetup(props: StepProps) {
             {t(
               isTrusted
                 ? 'websites.SiteGroundSetupUseAddWebsiteToConnectAnother'
-                : 'websites.SiteGroundSetupConfirmThisFingerprintWithSiteGroundThen',
+                : window.trellane
+                  ? 'websites.siteGroundConfirm'
+                  : 'websites.SiteGroundSetupConfirmThisFingerprintWithSiteGroundThen',
             )}
           </p>
         </div>

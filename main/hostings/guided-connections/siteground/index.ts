@@ -175,7 +175,7 @@ async function connectAccount(parts: Limited) {
       status: 'complete',
       completed: [0, 1, 2, 3, 4, 5, 6],
       websites,
-      message: `Hosting connected. Server access for ${target} is established. Add websites from the Websites tab.`,
+      message: `Hosting connected. Server access for ${target} is established. Add websites on the hosting page’s tab “Websites & domains”.`,
     });
   } finally {
     await browser.close();
