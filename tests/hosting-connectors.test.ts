@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
@@ -210,6 +210,63 @@ test.skipIf(!hasSshServer)(
     await button('Continue').click();
     await button('Check connection').click();
     await expect.poll(() => websiteStatus('https://quayside.example')).toBe('verified');
+    await connectSecondWebsite();
+  },
+  300_000,
+);
+
+/** By what the pages say, from the list of the hosting's websites on. */
+async function connectSecondWebsite() {
+  const { page } = started.app;
+  await button('Hostings').first().click();
+  await button('Open Agency hosting').click();
+  await button('Set up server').first().click();
+  await button('Open connection chat').click();
+  await button('Set up or reconnect server').click();
+  await button('pebbleyard.example').click();
+  await page
+    .getByText(/pebbleyard\.example is established.* tab “Websites & domains”\.$/)
+    .waitFor();
+  await page.getByRole('tab', { name: 'Websites & domains' }).click();
+  await button('Connect pebbleyard.example').click();
+  await expect.poll(() => websiteStatus('https://pebbleyard.example')).toBe('verified');
+}
+
+test.skipIf(!hasSshServer)(
+  'a person connects SiteGround by hand, and adds one website after the other where they are listed',
+  async () => {
+    const { app, cloud } = started;
+    const { page } = app;
+    await addHosting('SiteGround', 'By hand');
+    await button('Stop connection').click();
+    await page.getByRole('tab', { name: 'Manual setup' }).click();
+    await button('Copy public key').waitFor();
+    const { connection } = await cloud.database
+      .selectFrom('hostings')
+      .select('connection')
+      .where('name', '=', 'By hand')
+      .executeTakeFirstOrThrow();
+    const username = 'u103-rook';
+    providers.servers.addKey(username, connection.siteground?.publicKey ?? '');
+    await page.getByLabel('SSH hostname').fill('ssh.rookery.example');
+    await page.getByLabel('SSH username').fill(username);
+    await button('Check connection').click();
+    await page.getByText(/choose Add website on .* tab “Websites & domains”/).waitFor();
+
+    const home = join(providers.folder, 'servers/home', username, 'www');
+    cpSync(join(home, 'rookery.example'), join(home, 'nest.example'), { recursive: true });
+    const data = join(home, 'nest.example/site-data.json');
+    writeFileSync(data, readFileSync(data, 'utf8').replaceAll('rookery', 'nest'));
+    for (const host of ['rookery.example', 'nest.example']) {
+      await page.getByRole('tab', { name: 'Websites & domains' }).click();
+      await page.getByLabel('Website URL').fill(`https://${host}`);
+      await page.getByLabel('WordPress folder').fill(join(home, host, 'public_html'));
+      const trusts = page.getByRole('checkbox', { name: /checked this server identity/ });
+      if (host === 'rookery.example') await trusts.click();
+      await button('Add website').click();
+      await expect.poll(() => websiteStatus(`https://${host}`)).toBe('verified');
+      await button('Manage hosting').first().click();
+    }
   },
   300_000,
 );

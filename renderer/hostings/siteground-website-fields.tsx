@@ -44,6 +44,9 @@ export function SiteGroundWebsiteFields({
           {t('websites.SiteGroundSetupSuggestedFromYourURLConfirmThe')}
         </p>
       </div>
+      {fingerprint && window.trellane && (
+        <p className="text-muted text-small">{t('websites.siteGroundOtherServer')}</p>
+      )}
       {!fingerprint && pendingFingerprint && (
         <>
           <code className="break-all">{pendingFingerprint}</code>
