@@ -116,18 +116,33 @@ function substitutionsIn(text: string) {
   });
 }
 
-// Bash 4.2, as RHEL 7 has it, ends the command there, or reads the whole script no further.
-test('patterns within $(…) have both brackets', () => {
-  const files = ['content/files', 'cloud', 'main', 'shared', 'scripts'].flatMap((room) =>
+/** Each file that may have a shell run something. */
+const filesWithCommands = () =>
+  ['content/files', 'cloud', 'main', 'shared', 'scripts'].flatMap((room) =>
     readdirSync(room, { recursive: true, encoding: 'utf8' })
       .filter((file) => /\.(md|sh|ts)$/.test(file))
       .map((file) => join(room, file)),
   );
+
+// Bash 4.2, as RHEL 7 has it, ends the command there, or reads the whole script no further.
+test('patterns within $(…) have both brackets', () => {
   const count = (word: string, text: string) => text.split(new RegExp(`\\b${word}\\b`)).length;
-  const cut = files.flatMap((file) =>
+  const cut = filesWithCommands().flatMap((file) =>
     substitutionsIn(readFileSync(file, 'utf8'))
       .filter((text) => count('case', text) > count('esac', text))
       .map((text) => `${file}: ${text}`),
   );
   expect(cut).toEqual([]);
+});
+
+// The same bash may crash where it closes a copy of what it reads its commands from, and so does whatever it has begun.
+test('a copy of a shell’s own input stays open until its end', () => {
+  const copies = /.*\d<&(?:0|-).*/g;
+  const isKept = /^\{ .*; exit; \} \d<&0 <\/dev\/null$|exec \d<&-/;
+  const closed = filesWithCommands().flatMap((file) =>
+    (readFileSync(file, 'utf8').match(copies) ?? [])
+      .filter((line) => !isKept.test(line))
+      .map((line) => `${file}: ${line}`),
+  );
+  expect(closed).toEqual([]);
 });

@@ -141,4 +141,5 @@ restore() {
   echo "${only:-$(wp option get home || echo "$to")}$(! is_elsewhere || echo " in $to") is as $([ "$undo" ] && echo "it was" || echo "the backup has it"). For 30 days, what it replaces lies in $kept."
 }
 
-restore 3<&0 </dev/null; exit
+# An older bash that takes these redirections back while it reads its commands from here crashes, so it ends within them.
+{ restore; exit; } 3<&0 </dev/null
