@@ -732,10 +732,13 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     await done(website.run('rm ~/emptied'));
     expect(await website.facts()).toBe(before);
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
-    for (const name of ['recipes', 'bread', '../contents/recipes']) {
-      expect(readlinkSync(join(website.siteFolder, name))).toBe(
-        join(website.home, 'shared/recipes'),
-      );
+    const [place, words] = [join(website.home, 'shared/recipes'), '../shared/recipes'];
+    for (const [name, way] of Object.entries({
+      recipes: words,
+      bread: place, // of which nothing was left
+      '../contents/recipes': words,
+    })) {
+      expect(readlinkSync(join(website.siteFolder, name))).toBe(way);
       expect(readFileSync(join(website.siteFolder, name, 'rye.txt'), 'utf8')).toBe('rye');
     }
     expect(lstatSync(join(website.home, 'contents/media')).isDirectory()).toBe(true);

@@ -58,17 +58,20 @@ foreach ( $receipt["directories"] ?? array() as $path ) {
 	$folders->next();
 }
 // How a link leads to its place. Where both lie in one folder, they do so after it has moved, too.
-$way = function ( $path, $place ) use ( $held ) {
+$outside = "";
+$way     = function ( $path, $place ) use ( $held, &$outside ) {
 	krsort( $held, SORT_STRING );
 	foreach ( $held as $part => $folder ) {
 		if ( "" === $part || 0 === strpos( $path, "$part/" ) ) {
 			break;
 		}
 	}
+	$link = "$folder/" . ltrim( substr( $path, strlen( $part ) ), "/" );
 	if ( 0 !== strpos( "$place/", "$folder/" ) ) {
+		$outside .= "$link\n";
 		return $place;
 	}
-	$from = explode( "/", dirname( "$folder/" . ltrim( substr( $path, strlen( $part ) ), "/" ) ) );
+	$from = explode( "/", dirname( $link ) );
 	$to   = explode( "/", $place );
 	while ( $from && $to && $from[0] === $to[0] ) {
 		array_shift( $from );
@@ -95,7 +98,7 @@ foreach ( $parts as $path => list( $place, $is_linked ) ) {
 	// Settings above the folder stay there, with all that they read beside it.
 	$from = "" === $only && "wp-config.php" === $path ? "$new/wp-config.php" : "$new/part-" . md5( $path );
 	rename( "$new/website/$path", $from );
-	$is_linked && symlink( $place, "$new/website/$path" );
+	$is_linked && symlink( $way( $path, $place ), "$new/website/$path" );
 	// Several links may lead to one place.
 	foreach ( isset( $placed[ $place ] ) ? array() : $around( $place, $from ) as $at => $part ) {
 		if ( null === $part ) {
@@ -107,6 +110,7 @@ foreach ( $parts as $path => list( $place, $is_linked ) ) {
 	$placed[ $place ] = true;
 }
 file_put_contents( "$new/come", $come );
+file_put_contents( "$new/outside", $outside );
 $lines = "";
 foreach ( $moved as $old => $now ) {
 	$lines .= $old === $now ? "" : "$old\t$now\n";

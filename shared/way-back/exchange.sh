@@ -45,6 +45,17 @@ exchange_files() {
   [ "$only" ] || exchange_doors
 }
 
+# A link that leads out of its folder comes with a full path, which ends where the folders around both get another name. The one
+# that it replaces may lead to the same place in its own words, and then stays.
+keep_links() {
+  local link
+  while IFS= read -r link; do
+    if [ -L "$kept$link" ] && (cd "${link%/*}" && [ "$(readlink "$kept$link")" -ef "$link" ]); then
+      cp -aT -- "$kept$link" "$link$half" && mv -fT -- "$link$half" "$link"
+    fi
+  done <"$new/outside"
+}
+
 exchange_tables() {
   set_tables_aside
   if [ "$undo" ]; then

@@ -133,6 +133,7 @@ restore() {
   trap "" HUP INT TERM PIPE # from here on it is back
   open_again
   carry_away && rm "$work/under-way"
+  [ "$undo" ] || keep_links
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away

@@ -1,0 +1,125 @@
+import { spawnSync } from 'node:child_process';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { RECEIPT } from '../main/copies/jobs/tree.ts';
+import { hashOf } from '../shared/hash.ts';
+import { withValues } from './support/document-commands.ts';
+import { done } from './support/real-website.ts';
+import { BRING, hasWholeWebsite, placeGuide, startWebsiteWithBackups } from './support/way-back.ts';
+
+test('a link out of the folder keeps the words of the one that is there, where they lead to the same place', () => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'));
+  const account = join(home, 'bakery');
+  const write = (file: string, text: string) => {
+    mkdirSync(dirname(join(home, file)), { recursive: true });
+    writeFileSync(join(home, file), text);
+  };
+  const content = join(account, 'website/wp-content');
+  /** Where each leads in the backup, in which words it does so now, and whether it keeps them. */
+  const links: [string, string, string | undefined, boolean][] = [
+    ['uploads', 'shared/uploads', '../../shared/uploads/', true],
+    ['uploads/older', 'older', '../../older', true],
+    ['emptied', 'shared/emptied', '../../shared/emptied', true],
+    ['alias', 'shared/alias', join(home, 'alias/shared/alias'), true],
+    ['media', 'shared/media', '../../older', false],
+    ['lost', 'shared/lost', '../../nothing', false],
+    ['gone', 'shared/gone', undefined, false],
+    // Through one that is newer than the backup.
+    ['by-new', 'shared/by-new', 'new/by-new', false],
+  ];
+  symlinkSync(account, join(home, 'alias'));
+  mkdirSync(content, { recursive: true });
+  symlinkSync('../../shared', join(content, 'new'));
+  const files = links.map(([name, place, now]) => {
+    const path = `website/wp-content/${name}/cake.jpg`;
+    write(`backup/${path}`, name);
+    write(`bakery/${place}/cake.jpg`, 'broken');
+    if (now) symlinkSync(now, join(content, name));
+    return { path, sha256: hashOf(name) };
+  });
+  rmSync(join(account, 'shared/emptied'), { recursive: true });
+  // What lies outside of the account no backup holds.
+  const fonts = '../../../fonts';
+  write('fonts/rye.woff', 'rye');
+  write('bakery/fonts/rye.woff', 'another');
+  symlinkSync(fonts, join(content, 'fonts'));
+  const linked = links.map(([name, place]) => ({
+    path: `wp-content/${name}`,
+    place: join(account, place),
+  }));
+  const receipt = {
+    files,
+    places: { folder: join(account, 'website'), linked },
+    links: [{ path: 'wp-content/fonts', place: join(home, 'fonts'), isInside: false }],
+  };
+  write(`backup/${RECEIPT}`, JSON.stringify(receipt));
+  const values = { guide: placeGuide(), backup: join(home, 'backup'), server: '"sh -c"' };
+  const bring = (to: string, own = '') =>
+    spawnSync('bash', ['-c', withValues(BRING, { ...values, to, own, only: 'wp-content' })], {
+      cwd: home,
+      env: { ...process.env, HOME: home },
+      encoding: 'utf8',
+    });
+
+  // For another website the same words lead elsewhere.
+  const staging = join(account, 'sites/staging/wp-content');
+  mkdirSync(staging, { recursive: true });
+  symlinkSync(fonts, join(staging, 'fonts'));
+  expect(bring('bakery/sites/staging', 'no')).toMatchObject({ status: 0, stderr: '' });
+  expect(readlinkSync(join(staging, 'fonts'))).toBe(join(home, 'fonts'));
+
+  expect(bring('bakery/website')).toMatchObject({ status: 0, stderr: '' });
+  expect(readlinkSync(join(content, 'fonts'))).toBe(fonts);
+  for (const [name, place, now, isKept] of links) {
+    expect(readlinkSync(join(content, name))).toBe(isKept ? now : join(account, place));
+    expect(readFileSync(join(content, name, 'cake.jpg'), 'utf8')).toBe(name);
+  }
+});
+
+test.runIf(hasWholeWebsite)(
+  'a website that a tool lays out in releases outlasts a restore and a new name of its account’s folder',
+  async () => {
+    const website = await startWebsiteWithBackups();
+    onTestFinished(() => website.close());
+    const { home, siteFolder } = website;
+    const release = join(home, 'releases/7');
+    for (const folder of ['releases', 'shared']) mkdirSync(join(home, folder));
+    renameSync(siteFolder, release);
+    symlinkSync('releases/7', siteFolder);
+    mkdirSync(join(release, 'wp-content/uploads'), { recursive: true });
+    for (const [path, place] of [
+      ['wp-config.php', '../../shared/wp-config.php'],
+      ['wp-content/uploads', '../../../shared/uploads'],
+    ] as const) {
+      renameSync(join(release, path), join(dirname(join(release, path)), place));
+      symlinkSync(place, join(release, path));
+    }
+    writeFileSync(join(home, 'shared/uploads/bread.jpg'), 'bread');
+    await website.backUp(async () => 'Restored elsewhere.');
+    await done(website.run('rm wp-login.php wp-content/uploads/bread.jpg'));
+    expect(await website.bring()).toMatchObject({ code: 0 });
+    expect(existsSync(join(release, 'wp-login.php'))).toBe(true);
+
+    const moved = `${home}-moved`;
+    renameSync(home, moved);
+    mkdirSync(home);
+    symlinkSync(join(moved, 'public_html'), siteFolder);
+    expect(await website.wp('option get blogname')).toBe('Harbor Bakery');
+    expect(await done(website.run('cat wp-content/uploads/bread.jpg'))).toBe('bread');
+    expect(lstatSync(siteFolder).isSymbolicLink()).toBe(true);
+  },
+  600_000,
+);
