@@ -722,7 +722,7 @@ export default {
   AdmToolsTimedOut: 'ADM Tools sign-in timed out. Retry the connection.',
   HostingInventoryAccountCount: { one: '{count} website', other: '{count} websites' },
   backupLinksOutside:
-    'These links lead out of the website’s account. Its backups hold nothing of what is behind them:',
+    'These links lead out of the website’s account, or nowhere. Its backups hold nothing of what is behind them:',
   backupLinksInside: 'These links are left out. The copy holds what they lead to:',
   backupLinksMore: 'And {count} more.',
   backupLinksAccept: 'Accept backups without them',

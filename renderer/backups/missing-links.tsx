@@ -12,7 +12,7 @@ interface MissingLinksProps {
   links?: readonly CopyLink[] | undefined;
 }
 
-/** Names the links that a copy of the website lacks. Those that lead out of its account somebody accepts once. */
+/** Names the links that a copy of the website lacks. Those out of its account, or to nowhere, somebody accepts once. */
 export function MissingLinks({ siteId, links }: MissingLinksProps) {
   const t = useT();
   const { orgId } = useWorkspace();

@@ -232,7 +232,7 @@ export const copyRequests = {
   }),
   /** Opens a website whose restore was cut off, as it was before, where that has failed by itself. */
   putBack: request('POST', '/api/workspaces/{org}/sites/{site}/put-back', {}),
-  /** The links that lead out of the website's account, as its last backup has found them or somebody has accepted them. */
+  /** Links that lead out of the website's account, or nowhere: those of its last backup, and those that were accepted. */
   links: request('GET', '/api/workspaces/{org}/sites/{site}/links', {
     answer: z.object({ links: z.array(outsideLink.extend({ isAccepted: z.boolean() })) }),
   }),

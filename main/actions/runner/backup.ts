@@ -5,7 +5,7 @@ import { type Attempt, targetOf } from './attempt.ts';
 
 /** A fresh copy of the website on this computer. */
 export interface WebsiteBackup extends AttemptBackup {
-  /** Links that lead out of the website's account, and that nobody has accepted as missing. */
+  /** Links out of the website's account, or to nowhere, that nobody has accepted as missing. */
   missing: readonly { path: string; place: string }[];
   /** What else it lacks, in sentences. */
   gaps: readonly string[];

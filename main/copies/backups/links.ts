@@ -1,7 +1,7 @@
 import { type CopyLink, copyRequests } from '../../../shared/cloud/index.ts';
 import { ask, type CloudCall } from '../../cloud/call/index.ts';
 
-/** Those of a backup's links that lead out of the website's account, and that nobody has accepted. */
+/** Those of a backup's links out of the website's account, or to nowhere, that nobody has accepted. */
 export async function unacceptedLinks(
   api: CloudCall,
   place: { org: string; site: string },
