@@ -14,7 +14,7 @@ const LEFT_OUT = [
   ...['answered_requests', 'app_operations', 'cloudways_handoffs', 'credentials', 'documents'],
   ...['desktop_sign_ins', 'exploration_observations', 'failed_sign_ins', 'hosting_secrets'],
   ...['keys_to_withdraw', 'known_addresses', 'kysely_migration', 'members', 'provider_tokens'],
-  ...['prepared_workspaces', 'rate_limits', 'read_repositories', 'repositories', 'running_work'],
+  ...['prepared_workspaces', 'rate_limits', 'repositories', 'running_work'],
   ...['repository_saves', 'resource_grants', 'sent_invitations', 'service_instances', 'sessions'],
   ...['service_settings', 'support_messages', 'usage_counts', 'users', 'verifications'],
   ...['hostings', 'websites', 'workspaces'],

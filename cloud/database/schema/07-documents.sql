@@ -12,8 +12,6 @@ create table repositories (
   template_version text,
   -- How many the history holds at most; unknown until they are counted by the next save.
   objects integer,
-  -- Unused.
-  read_position bigint,
   unique nulls not distinct (workspace_id, site_id, kind)
 );
 
@@ -22,18 +20,7 @@ create table repository_saves (
   repository_id uuid not null references repositories on delete cascade,
   operation_id uuid not null,
   head text not null,
-  -- This and the next one are unused.
-  writer_id uuid,
-  position bigint generated always as identity,
   primary key (repository_id, operation_id)
-);
-
--- Unused.
-create table read_repositories (
-  repository_id uuid not null references repositories on delete cascade,
-  user_id uuid not null references users on delete cascade,
-  position bigint not null,
-  primary key (repository_id, user_id)
 );
 
 create table documents (

@@ -82,8 +82,6 @@ create table app_operations (
   request_id uuid not null,
   -- Of all that was asked for: the same id stands for nothing else.
   body_hash text not null,
-  -- Unused.
-  outcome jsonb,
   created_at timestamptz not null default now(),
   -- It may hold what a command has read on a website's server, or an invitation's link. Nothing while it is under way.
   sealed_outcome text,

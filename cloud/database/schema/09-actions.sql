@@ -88,8 +88,6 @@ create table task_events (
   created_at timestamptz not null default clock_timestamp(),
   -- Whose agent has written the note, in a conversation.
   writer_id uuid references users on delete set null,
-  -- Unused.
-  is_followed boolean not null default false,
   -- A person, a schedule, "Run now" or Auto-run.
   behind text generated always as (coalesce(
     details->>'behind',
@@ -166,17 +164,6 @@ create table task_inputs (
   question_id text
 );
 create index task_inputs_attempt on task_inputs (attempt_id);
-
--- Unused.
-create table attempt_commands (
-  id uuid primary key,
-  attempt_id uuid not null references task_attempts on delete cascade,
-  instance_id uuid,
-  ended_at timestamptz,
-  exit_code integer
-);
-create index attempt_commands_attempt on attempt_commands (attempt_id);
-create index attempt_commands_running on attempt_commands (id) where ended_at is null;
 
 -- Computers that carry out Actions.
 create table runner_devices (

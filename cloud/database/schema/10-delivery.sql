@@ -4,9 +4,7 @@ create table workflow_settings (
   execute boolean not null default true,
   revision integer not null default 0,
   delivery jsonb not null default '{"mode":"production","stagingSiteId":null,"instructions":""}',
-  delivery_revision integer not null default 0,
-  -- Unused.
-  execute_by uuid
+  delivery_revision integer not null default 0
 );
 
 -- What a website's branches are called, where somebody has named them. Both are in its one repository.

@@ -32,8 +32,6 @@ create table skill_versions (
   change_note text not null default '',
   author_id uuid references users on delete set null,
   created_at timestamptz not null default clock_timestamp(),
-  -- Unused.
-  saved_by uuid references users on delete set null,
   primary key (skill_id, version)
 );
 
@@ -71,8 +69,6 @@ create table site_skills (
   auto_accept boolean not null default false,
   -- What the last save of these settings said, by its hash: repeated after a lost answer, it changes nothing.
   last_save text,
-  -- Unused.
-  words_of uuid,
   primary key (site_id, skill_id)
 );
 create index site_skills_skill on site_skills (skill_id);
@@ -87,8 +83,6 @@ create table site_agents (
   parameters jsonb not null default '{}',
   additional_context text not null default '',
   runner_policy jsonb,
-  -- Unused.
-  words_of uuid,
   unique (site_id, agent_id)
 );
 
@@ -114,9 +108,7 @@ create table schedules (
   device_id uuid,
   selection jsonb,
   revision integer not null default 1,
-  created_at timestamptz not null default clock_timestamp(),
-  -- Unused.
-  approved jsonb
+  created_at timestamptz not null default clock_timestamp()
 );
 create index schedules_due on schedules (next_due) where status = 'active';
 create index schedules_site on schedules (site_id);

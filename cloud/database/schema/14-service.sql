@@ -7,10 +7,7 @@ create table service_settings (
 create table service_instances (
   id uuid primary key,
   address text not null,
-  seen_at timestamptz not null default now(),
-  -- This and the next one are unused.
-  busy_sites jsonb not null default '[]',
-  seals_secrets boolean not null default false
+  seen_at timestamptz not null default now()
 );
 
 -- What must not be done twice at the same time, on whichever instance.
