@@ -2,7 +2,8 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { ifKnown, separate } from '../shared/cloud/request.ts';
+import { actionRequests, attemptRequests } from '../shared/cloud/index.ts';
+import { type CloudRequest, ifKnown, separate } from '../shared/cloud/request.ts';
 import { type Form, misunderstood, presentRequests, type Requests } from './versions.ts';
 
 // People update the app when they like, and some before their service. So every released app works with the present
@@ -121,6 +122,42 @@ test.each<[string, z.ZodType, byService: string[], byApp: string[]]>([
     expect(misunderstood(taking(now), {}, true)).toEqual([]);
   },
 );
+
+const { claim, fail } = attemptRequests;
+const ended = (words: [string, ...string[]]) => ({ ended: z.enum(words) });
+const tools = (names: [string, ...string[]]) => ({
+  models: z.partialRecord(z.enum(names), z.array(z.string())),
+});
+
+test.each<[string, CloudRequest, z.ZodRawShape, z.ZodRawShape, string[]]>([
+  ['a claim', claim, ended(['plan']), ended(['plan', 'age']), ['ended can be age']],
+  ['a failure', fail, ended(['plan']), ended(['plan', 'age']), ['ended can be age']],
+  ['a claim', claim, tools(['one']), tools(['one', 'two']), ['models names can be two']],
+  ['a decision', actionRequests.decide, ended(['plan']), ended(['plan', 'age']), []],
+])(
+  'a new word of %s is told where nobody would read that an older service refuses it',
+  (_, { method, path }, before, now, lost) => {
+    const name = `${method} ${path}`;
+    const saying = (body: z.ZodRawShape): Requests => ({
+      [name]: { query: nothing, body: formOf(z.strictObject(body)), answer: nothing },
+    });
+    const told = misunderstood(saying(now), saying(before), true);
+    expect(told).toEqual(lost.map((word) => `${name} body ${word}`));
+  },
+);
+
+test('an older service would take the claim and the failure of a newer app with another AI tool', () => {
+  const present = presentRequests();
+  const name = `${claim.method} ${claim.path}`;
+  const newer = structuredClone(present);
+  const { properties } = newer[name]?.body ?? {};
+  for (const field of ['models', 'limits', 'ended']) {
+    const known = properties?.[field]?.properties;
+    Object.assign(known ?? {}, { 'third-ai': known?.codex });
+  }
+  expect(newer).not.toEqual(present);
+  expect(misunderstood(newer, present, true)).toEqual([]);
+});
 
 test('an app reads the answers of a service that says less than the next one', () => {
   const now = former.extend({ more: z.string().optional() });

@@ -15,6 +15,7 @@ export interface Form {
   properties?: Record<string, Form>;
   required?: string[];
   additionalProperties?: boolean | Form;
+  propertyNames?: Form;
   items?: Form | false;
   prefixItems?: Form[];
 }
@@ -23,6 +24,9 @@ export interface Form {
 export type Requests = Record<string, { query: Form; body: Form; answer: Form }>;
 
 const PARTS = ['query', 'body'] as const;
+
+/** Without these an app does no work at all, and nobody is there to read what an older service refuses. */
+const UNATTENDED = [cloud.attemptRequests.claim, cloud.attemptRequests.fail].map(nameOf);
 
 export function presentRequests(): Requests {
   const requests: Requests = {};
@@ -34,23 +38,31 @@ export function presentRequests(): Requests {
       const { method, path, query, body, answer } = row ?? {};
       if (!method || !path || !query || !body || !answer) continue;
       const parts = { query: formOf(query), body: formOf(body), answer: formOf(answer) };
-      requests[`${method} ${path}`] = parts;
+      requests[nameOf({ method, path })] = parts;
     }
   }
   return requests;
 }
 
+function nameOf({ method, path }: Pick<cloud.CloudRequest, 'method' | 'path'>) {
+  return `${method} ${path}`;
+}
+
 /**
  * What an app and a service would not understand of each other. Both read past fields that they do not know, and a service
- * that is older `mayRefuse` what is new by itself: requests, words and sizes.
+ * that is older `mayRefuse` what is new by itself: requests, words and sizes. It never may where nobody is there.
  */
 export const misunderstood = (app: Requests, service: Requests, mayRefuse = false): string[] =>
   Object.entries(app).flatMap(([name, own]) => {
     const there = service[name];
     if (!there) return mayRefuse ? [] : [`${name} is gone`];
+    const isAttended = !UNATTENDED.includes(name);
     return [
       ...PARTS.flatMap((part) =>
-        misfits(there[part], own[part], { at: `${name} ${part}`, mayRefuse }),
+        misfits(there[part], own[part], {
+          at: `${name} ${part}`,
+          mayRefuse: mayRefuse && isAttended,
+        }),
       ),
       ...misfits(own.answer, there.answer, { at: name }),
     ];
@@ -132,6 +144,7 @@ function fields(read: Form, sent: Form, within: Within, at: string): string[] {
           ...(typeof sent.additionalProperties === 'object'
             ? within(additionalProperties, sent.additionalProperties, '*')
             : []),
+          ...within(read.propertyNames ?? {}, sent.propertyNames ?? {}, 'names'),
         ]
       : []),
   ];

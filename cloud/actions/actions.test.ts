@@ -744,6 +744,38 @@ test.each([
   },
 );
 
+test('an app with an AI tool that came later gets its work, and is refused what was always wrong', async () => {
+  const later = { provider: 'third-ai', model: 'big' } as never;
+  expect(await decide('approve', { selection: later })).toMatchObject({ status: 200 });
+  const known = { models: { codex: ['m'] }, limits: { codex: null }, ended: { codex: null } };
+  const claimWith = (said: object) =>
+    owner.send(attemptRequests.claim, { org, body: { ...desktop({ deviceId: desk }), ...said } });
+  const wrong = [
+    { models: { codex: 'm' } },
+    { models: { codex: [1], 'third-ai': ['big'] } },
+    { limits: { codex: 'soon' } },
+    { ended: { codex: 'age' } },
+  ];
+  for (const said of wrong) expect(await claimWith(said)).toMatchObject({ status: 400 });
+  expect(
+    await decide('approve', { selection: { ...(later as object), model: 'a b' } }),
+  ).toMatchObject({ status: 400 });
+
+  const answer = await claimWith({
+    models: { ...known.models, 'third-ai': ['big'] },
+    limits: { ...known.limits, 'third-ai': new Date().toISOString() },
+    ended: { ...known.ended, 'third-ai': 'age' },
+  });
+  expect(answer).toMatchObject({ task: { id: task, selection: { provider: 'codex' } } });
+  const { models, limits, ended } = await cloud.database
+    .selectFrom('runner_devices')
+    .selectAll()
+    .where('device_id', '=', desk)
+    .executeTakeFirstOrThrow();
+  expect({ models, limits, ended }).toEqual(known);
+  await cloud.database.deleteFrom('runner_devices').execute();
+});
+
 test('an Action says for whose computer it waits, and what keeps that from it', async () => {
   await claim();
   await decide('approve');

@@ -1,11 +1,13 @@
+import type { z } from 'zod';
 import {
   ACTION_FIELDS,
   type ActionDecision,
   type ActionFields,
+  type actionRequests,
   type Behind,
   stagingRoute,
 } from '../../shared/cloud/index.ts';
-import type { AiSelection } from '../../shared/runs/index.ts';
+import { selection as chosenAi } from '../../shared/runs/index.ts';
 import { inTurn } from '../base/one-at-a-time.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Store } from '../github/index.ts';
@@ -29,8 +31,7 @@ interface Decision extends Partial<ActionFields> {
   revision: number;
   chatId?: string | undefined;
   replaces?: boolean | undefined;
-  /** The AI that the person has chosen. */
-  selection?: AiSelection | undefined;
+  selection?: z.infer<typeof actionRequests.decide.body>['selection'];
   /** To what the Action has asked. */
   answer?: string | undefined;
   allows?: boolean | undefined;
@@ -288,8 +289,9 @@ async function usableAi(
   open: Database,
   { workspace_id, selection }: Task,
   userId: string,
-  chosen: AiSelection | undefined,
+  said: Decision['selection'],
 ): Promise<Pick<Task, 'selection'> | undefined> {
+  const { data: chosen } = chosenAi.safeParse(said);
   if (!chosen) return;
   const since = Date.now() - LONGEST_ABSENCE;
   const own = (await computersOf(open, workspace_id)).filter(

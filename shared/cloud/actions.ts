@@ -3,6 +3,7 @@ import {
   type AiSelection,
   askedPermission,
   selection as chosenAi,
+  type ProviderId,
   providerId,
 } from '../runs/index.ts';
 import { permitted } from './app-operations.ts';
@@ -558,8 +559,11 @@ export const actionRequests = {
       chatId: id.optional(),
       /** A retry puts the Action's files in the place of what has stopped it on the website. */
       replaces: z.boolean().optional(),
-      /** The AI that the person has chosen, in case none of their computers has that of the Action. */
-      selection: chosenAi.optional(),
+      /**
+       * The AI that the person has chosen, in case none of their computers has that of the Action. One whose tool this
+       * version doesn’t know is as good as none.
+       */
+      selection: chosenAi.extend({ provider: z.string() }).optional(),
       /** To the question of an Action that is tried again. */
       answer: z
         .string()
@@ -628,12 +632,18 @@ const attempt = z.string().max(128);
 /** Somebody has stopped the Action: what is finished counts, and nothing after it begins. */
 const stopped = z.boolean().optional();
 
-/** Of the AI tools on a computer. One that is not connected has none, one not asked yet is left out. */
-const knownModels = z.partialRecord(providerId, z.array(z.string()));
+/** What a computer says of its AI tools. One that this version doesn’t know is left out, and the rest is taken. */
+function byAiTool<Value extends z.ZodType>(value: Value) {
+  const tools: Record<ProviderId, Value> = { 'claude-code': value, codex: value };
+  return z.object(tools).partial();
+}
+
+/** One that is not connected has none, one not asked yet is left out. */
+const knownModels = byAiTool(z.array(z.string()));
 export type KnownModels = z.infer<typeof knownModels>;
 
 /** Until when an AI is at its limit; null once it has worked since. What a computer doesn’t know is left out. */
-const aiLimits = z.partialRecord(providerId, time.nullable());
+const aiLimits = byAiTool(time.nullable());
 /** The same of single models, by `modelKey`. */
 const modelLimits = z.record(z.string().max(300), time.nullable());
 /** Of accounts and of single models. */
@@ -642,7 +652,7 @@ export const modelKey = ({ provider, model }: Pick<AiSelection, 'provider' | 'mo
   `${provider}/${model}`;
 
 /** What has ended of the accounts; null once they have worked since. */
-const endedAccounts = z.partialRecord(providerId, accountEnding.nullable());
+const endedAccounts = byAiTool(accountEnding.nullable());
 export type EndedAccounts = z.infer<typeof endedAccounts>;
 
 const appVersion = z.string().max(100);
