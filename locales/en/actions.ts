@@ -648,6 +648,7 @@ export default {
     'Nothing has been heard of its computer since {time}. It goes on there once that is back, unless you have it retried.',
   waitsMomentOwn: 'Your computer {computer} begins in a moment.',
   waitsMomentOther: 'The computer {computer} of {person} begins in a moment.',
+  waitsRefused: 'This computer can’t begin yet: {reason}',
   waitsOwn: 'Waits for your computer {computer}.',
   waitsOwnUnknown: 'Waits until you open Trellane on a computer.',
   waitsOther: 'Waits for the computer {computer} of {person}.',

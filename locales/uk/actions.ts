@@ -669,6 +669,7 @@ export default {
     'Комп’ютер, що це виконує, не озивався з {time}. Він продовжить, коли повернеться, якщо ви не повторите дію.',
   waitsMomentOwn: 'Ваш комп’ютер {computer} за мить почне роботу.',
   waitsMomentOther: 'Комп’ютер {computer} ({person}) за мить почне роботу.',
+  waitsRefused: 'Цей комп’ютер поки не може почати: {reason}',
   waitsOwn: 'Очікує на ваш комп’ютер {computer}.',
   waitsOwnUnknown: 'Очікує, доки ви відкриєте Trellane на комп’ютері.',
   waitsOther: 'Очікує на комп’ютер {computer} ({person}).',

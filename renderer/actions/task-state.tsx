@@ -5,7 +5,7 @@ import {
   NO_WORKING_COPY,
   type WorkflowTask,
 } from '../../shared/cloud/index.ts';
-import { tellChanged, useThisDevice } from '../cloud/index.ts';
+import { tellChanged, useThisDevice, useWorkRefusal } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime } from '../kit/index.ts';
 import { errorText, t, useT } from '../language/index.ts';
 import { StopLeftCommand } from '../running-work/index.tsx';
@@ -30,7 +30,9 @@ export function TaskState(props: TaskStateProps) {
   const { task, isWindowBusy, disabled, onTakeOver, onReplace } = props;
   const text = useT();
   const { orgId } = useWorkspace();
-  const waitsFor = asSeenFrom(useThisDevice(orgId), props.waitsFor);
+  const here = useThisDevice(orgId);
+  const waitsFor = asSeenFrom(here, props.waitsFor);
+  const refusal = useWorkRefusal(orgId);
   const { navigate } = useNavigation();
   const { selectWebsite } = useSelectedWebsite();
   const state = stateOf(task);
@@ -67,14 +69,17 @@ export function TaskState(props: TaskStateProps) {
     !isWindowBusy &&
     window.trellane &&
     thisComputer().runsAi;
+  const isRefused = refusal && !isWindowBusy && waitsFor && isNextHere(here, waitsFor);
+  const waits = isRefused
+    ? text('actions.waitsRefused', { reason: refusal })
+    : waitsFor && waitingText(task, waitsFor, isWindowBusy);
   return (
     <>
       <p role="status" className="text-muted empty:absolute">
-        {waitsFor
-          ? waitingText(task, waitsFor, isWindowBusy)
-          : task.silentSince
+        {waits ??
+          (task.silentSince
             ? text('actions.silentSince', { time: formatDateTime(task.silentSince) })
-            : state && text(state)}
+            : state && text(state))}
       </p>
       {waitsFor?.commands && (
         <StopLeftCommand
@@ -103,6 +108,10 @@ const asSeenFrom = (here: string | undefined, waits: WaitsFor | undefined): type
   waits?.deviceId && waits.deviceId === here && [undefined, 'only-there'].includes(waits.reason)
     ? { ...waits, reason: 'moment' }
     : waits;
+
+/** Whether nothing but its asking keeps this computer from it. The service may never have heard of it. */
+const isNextHere = (here: string | undefined, { isOwn, computer, deviceId, reason }: WaitsFor) =>
+  computer ? reason === 'moment' && deviceId === here : isOwn && !reason;
 
 function waitingText(task: WorkflowTask, waitsFor: WaitsFor, isWindowBusy: boolean): string {
   const { isOwn, computer = '', person, action } = waitsFor;

@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
-import { tellActionsChanged } from '../cloud/index.ts';
+import { tellActionsChanged, useWorkRefusal } from '../cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 
@@ -121,5 +121,42 @@ test('work begins at once after a decision, or as soon as that under way has end
   await act(async () => root.render(<Ticking state={state} isShown={false} />));
   tellActionsChanged('o');
   expect(workflow).toHaveBeenCalledTimes(3);
+  act(() => root.unmount());
+});
+
+const Refused = ({ org }: { org: string }) => `${org}:${useWorkRefusal(org) ?? ''} `;
+
+test('why a request for work failed is told in its workspace, until one is answered or somebody else signs in', async () => {
+  vi.useFakeTimers();
+  const answers: Record<string, () => Promise<unknown>> = {};
+  const workflow = vi.fn(({ orgId }: { orgId: string }) => answers[orgId]?.());
+  Object.assign(window, { trellane: { workflow } });
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const show = (state: WindowState) =>
+    act(async () =>
+      root.render(
+        <>
+          <Ticking state={state} isShown />
+          {['o', 'p', 'q'].map((org) => (
+            <Refused key={org} org={org} />
+          ))}
+        </>,
+      ),
+    );
+  const refused = async () => {
+    throw new Error("Error invoking remote method 'workflow': Error: This was refused.");
+  };
+  const idle = async () => ({ idle: true });
+  Object.assign(answers, { o: refused, p: idle, q: refused });
+  await show(inWorkspaces('o'));
+  expect(place.textContent).toBe('o:This was refused. p: q:This was refused. ');
+  // While it works, it asks for no more.
+  Object.assign(answers, { o: async () => ({ busy: true }), q: idle });
+  await act(() => vi.advanceTimersByTimeAsync(15_000));
+  expect(place.textContent).toBe('o:This was refused. p: q: ');
+  answers.o = refused;
+  await show(inWorkspaces('o', { user: { id: 'next' }, workspaces: [] }));
+  expect(place.textContent).toBe('o: p: q: ');
   act(() => root.unmount());
 });

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { actionRequests, filled, managesWorkspace } from '../../shared/cloud/index.ts';
-import { onChange, onReturn } from '../cloud/index.ts';
+import { isObject } from '../../shared/parsed.ts';
+import { forgetAskedForWork, noteAskedForWork, onChange, onReturn } from '../cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 
 const TICK_EVERY = 15_000;
@@ -30,8 +31,13 @@ export function useTaskTick(state: WindowState, isShown: boolean) {
       isRunning = true;
       isAskedAgain = false;
       for (const place of places()) {
+        const note = (failure?: unknown) => {
+          if (!end.signal.aborted) noteAskedForWork(place.orgId, failure);
+        };
         // What fails is tried again by the next tick, and keeps nobody else waiting.
-        await bridge?.workflow({ ...place, action: 'tick' }).catch(() => {});
+        await bridge
+          ?.workflow({ ...place, action: 'tick' })
+          .then((answer) => (isBusy(answer) ? undefined : note()), note);
         if (end.signal.aborted) return;
       }
       isRunning = false;
@@ -46,6 +52,7 @@ export function useTaskTick(state: WindowState, isShown: boolean) {
       clearInterval(timer);
       end.abort();
       ticker.current = undefined;
+      forgetAskedForWork();
     };
   }, [userId]);
 
@@ -60,6 +67,9 @@ export function useTaskTick(state: WindowState, isShown: boolean) {
     return onChange(path, () => ticker.current?.());
   }, [orgId]);
 }
+
+/** The computer is at work, and has asked for no more. */
+const isBusy = (answer: unknown) => isObject(answer) && answer.busy === true;
 
 /** The workspace on screen first. One that is only shared with the person is asked for each of its websites. */
 function placesOf({ workspaces, orgId, readyOrg, data }: WindowState) {

@@ -16,6 +16,7 @@ export {
   transientApiError,
   workspaceIsClosed,
 } from './api-error.ts';
+export { forgetAskedForWork, noteAskedForWork, useWorkRefusal } from './asked-for-work.ts';
 export { onChange, tellActionsChanged, tellChanged, useChange } from './changes.ts';
 export { retryRequest } from './retry-request.ts';
 export { awayText, isSaidAbove, onReturn, service, untilReturn } from './service.ts';
