@@ -113,12 +113,14 @@ test.each([
   await drop();
 });
 
-test('a database of an older build is refused, and left as it is', async () => {
+test.each([
+  ['an older build', '001-accounts', { help: expect.stringContaining('commit fe22b34c') }],
+  ['another program', '001-posts', { message: 'it has the tables of another program' }],
+])('a database of %s is refused, and left as it is', async (_, name, refusal) => {
   const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
   const old = await openDatabase(place);
-  const name = '155-websites-without-deployment';
   await sql`update kysely_migration set name = ${name}`.execute(old);
-  await expect(migrate(old, [later])).rejects.toThrow('Start the build of commit');
+  await expect(migrate(old, [later])).rejects.toMatchObject(refusal);
   const { rows } = await sql`select name from kysely_migration`.execute(old);
   expect(rows).toEqual([{ name }]);
   await old.destroy();

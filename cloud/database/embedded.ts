@@ -1,5 +1,6 @@
-import { closeSync, fsyncSync, openSync } from 'node:fs';
-import { PGlite, types } from '@electric-sql/pglite';
+import { closeSync, existsSync, fsyncSync, openSync } from 'node:fs';
+import { join } from 'node:path';
+import { PGlite, type PGliteOptions, types } from '@electric-sql/pglite';
 import { NodeFS } from '@electric-sql/pglite/nodefs';
 import type { PostgresPool, PostgresPoolClient } from 'kysely';
 
@@ -7,8 +8,13 @@ import type { PostgresPool, PostgresPoolClient } from 'kysely';
  * Opens the embedded database in a folder, or in memory without one; a template is a database that was
  * dumped before. Its values have the types that the pool of a server gives.
  */
-export const openEmbedded = (folder?: string, template?: Blob): Promise<PGlite> =>
-  PGlite.create({
+export async function openEmbedded(folder?: string, template?: Blob): Promise<PGlite> {
+  const isThere = (file: string) => folder !== undefined && existsSync(join(folder, file));
+  // A new database would take the place of one that lacks only this. It was made before the other.
+  if (isThere('pg_hba.conf') && !isThere('PG_VERSION')) throw new Error('PG_VERSION is missing');
+  let reason = '';
+  let isOpen = false;
+  const options: PGliteOptions = {
     ...(folder
       ? { fs: new LastingFolder(folder), startParams: LASTING }
       : { startParams: PASSING }),
@@ -18,7 +24,19 @@ export const openEmbedded = (folder?: string, template?: Blob): Promise<PGlite> 
       [types.DATE]: (text: string) => text,
       [types.BYTEA]: (text: string) => Buffer.from(text.slice(2), 'hex'),
     },
-  });
+    onStderr(line) {
+      if (!isOpen) reason ||= /(?:FATAL|PANIC): +(.+)/.exec(line)?.[1] ?? '';
+      return false;
+    },
+  };
+  try {
+    return await PGlite.create(options);
+  } catch (error) {
+    throw reason ? new Error(reason, { cause: error }) : error;
+  } finally {
+    isOpen = true;
+  }
+}
 
 /** As it comes, the embedded database tells nobody when its files have to be on the disk. */
 const LASTING = [

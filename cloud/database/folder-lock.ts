@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { Unusable } from './unopened.ts';
 
 /**
  * Keeps a second process away from a data folder, in which both would lose data without a word.
@@ -13,7 +14,7 @@ export function lockFolder(folder: string): () => void {
     const [, holder, start, held] = /^(\d+) (\d*) ?(.*)$/s.exec(readFileSync(file, 'utf8')) ?? [];
     // In a copy of the folder, the file speaks of the original.
     if ((!held || held === place) && runs(Number(holder), start))
-      throw new Error(`The data folder ${folder} is in use by process ${holder}. End it first.`);
+      throw new Unusable(`its folder is in use by process ${holder}`, 'end that process first');
     rmSync(file);
   }
   const { start = '' } = stateOf(process.pid);

@@ -16,6 +16,7 @@ import { migrate } from './migrations.ts';
 import { freeIn, roomKeeper, roomToStart } from './room.ts';
 import type { Tables } from './tables.ts';
 import { isPlannedOnce } from './together.ts';
+import { unopened } from './unopened.ts';
 
 export { type Changes, written } from './changes.ts';
 export { lockFolder } from './folder-lock.ts';
@@ -36,17 +37,18 @@ export async function openDatabase(
   place: DatabasePlace,
   onQuery?: (text: string) => void,
 ): Promise<Database> {
-  const database = new Kysely<Tables>({
-    dialect: new PostgresDialect({ pool: outsideTransactions(await poolOf(place)) }),
-    log: (event) => onQuery?.(event.query.sql),
-  });
+  let database: Database | undefined;
   try {
+    database = new Kysely<Tables>({
+      dialect: new PostgresDialect({ pool: outsideTransactions(await poolOf(place)) }),
+      log: (event) => onQuery?.(event.query.sql),
+    });
     await migrate(database);
+    return database;
   } catch (error) {
-    await database.destroy();
-    throw error;
+    await database?.destroy();
+    throw unopened(place, error);
   }
-  return database;
 }
 
 /** An embedded database with all its tables, to start others from: far quicker than the migrations. */
@@ -63,6 +65,8 @@ export async function dumpedTemplate(): Promise<Blob> {
   await database.destroy();
   return template;
 }
+
+const LONGEST_SILENCE = 30_000;
 
 const insideTransaction = new AsyncLocalStorage<true>();
 
@@ -101,9 +105,20 @@ const keepingPlans = (pool: pg.Pool): PostgresPool => ({
   end: () => pool.end(),
 });
 
+/** The pool would wait for ever for a server that says nothing. */
+async function demandAnswer(address: string) {
+  const client = new pg.Client({
+    connectionString: address,
+    connectionTimeoutMillis: LONGEST_SILENCE,
+  });
+  await client.connect();
+  await client.end();
+}
+
 async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
   switch (place.kind) {
     case 'server': {
+      await demandAnswer(place.address);
       const pool = new pg.Pool({
         connectionString: place.address,
         types: serverTypes,
@@ -125,7 +140,10 @@ async function poolOf(place: DatabasePlace): Promise<PostgresPool> {
       const folder = join(place.folder, 'database');
       // Its files are open to everybody, and the folder around them may be one that was there before.
       mkdirSync(folder, { recursive: true, mode: 0o700 });
-      const database = await openEmbedded(folder);
+      const database = await openEmbedded(folder).catch((error) => {
+        unlock();
+        throw error;
+      });
       const pool = embeddedPool(database, roomKeeper(database, free));
       return { ...pool, end: () => pool.end().finally(unlock) };
     }

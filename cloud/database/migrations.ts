@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { type Kysely, sql } from 'kysely';
 import pg from 'pg';
 import type { Tables } from './tables.ts';
+import { Unusable } from './unopened.ts';
 
 interface Migration {
   name: string;
@@ -41,8 +42,15 @@ const SCHEMA = {
     .map(({ text }) => text)
     .join('\n'),
 };
-const TOO_OLD =
-  'This database was made by an older build, and was left as it is. Start the build of commit fe22b34c with it once, and then this one.';
+/** Of the migrations that others have come by, the first. */
+const FIRST = '001-accounts';
+const TOO_OLD = [
+  'an older build has made it',
+  'start the build of commit fe22b34c with it once, and then this one',
+] as const;
+const ANOTHERS = 'it has the tables of another program';
+/** What the database says of a table that is there already. */
+const TAKEN = '42P07';
 
 /**
  * Makes the tables of a new database, and runs each later migration once. Instances of the former version go on
@@ -53,18 +61,29 @@ export async function migrate(
   later: readonly Migration[] = inOrder(migrationFiles),
 ): Promise<void> {
   const done = await migrationsDone(database);
-  if (done.size && !done.has(SCHEMA.name)) throw new Error(TOO_OLD);
+  if (done.size && !done.has(SCHEMA.name))
+    throw done.has(FIRST) ? new Unusable(...TOO_OLD) : new Unusable(ANOTHERS);
   const missing = [SCHEMA, ...later].filter(({ name }) => !done.has(name));
   // Each by itself, so that nobody's work waits for all of them, or holds what the next one needs. Nobody works yet in a
   // new database, where together they take far less time.
   const steps = done.size ? missing.map((migration) => [migration]) : [missing];
   // Once nobody's work is in the way.
-  for (const step of steps) await givingWay(() => run(database, step));
+  for (const step of steps)
+    await givingWay(() => run(database, step)).catch((error) => {
+      throw !done.size && error.code === TAKEN ? new Unusable(ANOTHERS) : error;
+    });
 }
 
-/** Runs all of them or none. */
+/** Runs all of them or none, and then leaves nothing behind. */
 const run = (database: Kysely<Tables>, migrations: readonly Migration[]) =>
   database.transaction().execute(async (open) => {
+    // Instances that start together on an empty server would both make the table.
+    await sql`select pg_advisory_xact_lock(1)`.execute(open);
+    await sql`
+      create table if not exists kysely_migration (
+        name varchar(255) primary key,
+        timestamp varchar(255) not null
+      )`.execute(open);
     for (const { name, text } of migrations) {
       // Another instance may be doing the same.
       const first = await sql`
@@ -89,15 +108,11 @@ async function givingWay(work: () => Promise<void>) {
     }
 }
 
-const migrationsDone = (database: Kysely<Tables>) =>
-  database.transaction().execute(async (open) => {
-    // Instances that start together on an empty server would both make the table.
-    await sql`select pg_advisory_xact_lock(1)`.execute(open);
-    await sql`
-      create table if not exists kysely_migration (
-        name varchar(255) primary key,
-        timestamp varchar(255) not null
-      )`.execute(open);
-    const { rows } = await sql<{ name: string }>`select name from kysely_migration`.execute(open);
-    return new Set(rows.map(({ name }) => name));
-  });
+async function migrationsDone(database: Kysely<Tables>) {
+  const known = await sql`select where to_regclass('kysely_migration') is not null`.execute(
+    database,
+  );
+  if (!known.rows.length) return new Set<string>();
+  const { rows } = await sql<{ name: string }>`select name from kysely_migration`.execute(database);
+  return new Set(rows.map(({ name }) => name));
+}
