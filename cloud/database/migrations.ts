@@ -35,7 +35,13 @@ const inOrder = (files: Record<string, string>): Migration[] =>
     .map(([file, text]) => ({ name: file.replace(/^.*\/|\.sql$/g, ''), text }))
     .sort((one, other) => (one.name < other.name ? -1 : 1));
 
-/** What a new database begins with. Others have come to the same by migrations, of which this was the last. */
+/**
+ * What a new database begins with. Others have come to the same by migrations, of which this was the last. Those from before
+ * the first release may have more, which nobody uses, so a migration takes other names: `read_repositories`,
+ * `attempt_commands`, `app_operations.outcome`, `repositories.read_position`, `repository_saves.writer_id` and `position`,
+ * `schedules.approved`, `service_instances.busy_sites` and `seals_secrets`, `site_agents.words_of`, `site_skills.words_of`,
+ * `skill_versions.saved_by`, `task_events.is_followed` and `workflow_settings.execute_by`.
+ */
 const SCHEMA = {
   name: '156-updates',
   text: inOrder(schemaFiles)

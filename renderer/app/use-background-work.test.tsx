@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
-import { tellActionsChanged, useWorkRefusal } from '../cloud/index.ts';
+import { service, tellActionsChanged, useWorkRefusal } from '../cloud/index.ts';
 import type { WindowState, WindowStore } from '../window/index.ts';
 import { useForegroundRefresh, useTaskTick } from './use-background-work.ts';
 
@@ -155,7 +155,16 @@ test('why a request for work failed is told in its workspace, until one is answe
   Object.assign(answers, { o: async () => ({ busy: true }), q: idle });
   await act(() => vi.advanceTimersByTimeAsync(15_000));
   expect(place.textContent).toBe('o:This was refused. p: q: ');
+  // The service was away, and answers again.
+  answers.o = idle;
+  for (const api of [refused, async () => ({ user: null })]) {
+    Object.assign(window, { trellane: { workflow, api } });
+    await act(() => service.ask());
+  }
+  expect(place.textContent).toBe('o: p: q: ');
   answers.o = refused;
+  await act(() => vi.advanceTimersByTimeAsync(15_000));
+  expect(place.textContent).toBe('o:This was refused. p: q: ');
   await show(inWorkspaces('o', { user: { id: 'next' }, workspaces: [] }));
   expect(place.textContent).toBe('o: p: q: ');
   act(() => root.unmount());

@@ -61,6 +61,9 @@ export function useTaskTick(state: WindowState, isShown: boolean) {
     if (userId && orgId && !busy) ticker.current?.();
   }, [userId, orgId, busy]);
 
+  // While the service was away, nobody could be given anything.
+  useEffect(() => onReturn(() => ticker.current?.()), []);
+
   useEffect(() => {
     if (!orgId) return;
     const { path } = filled(actionRequests.list, { org: orgId, query: {} });
