@@ -127,6 +127,17 @@ test.each([
   await drop();
 });
 
+test('nothing is left in a database that has the tables of another program', async () => {
+  const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
+  const others = await openDatabase(place);
+  await sql`drop table kysely_migration, members cascade`.execute(others);
+  await expect(migrate(others)).rejects.toThrow('it has the tables of another program');
+  const left = sql`select where to_regclass('kysely_migration') is null and to_regclass('members') is null`;
+  expect((await left.execute(others)).rows).toHaveLength(1);
+  await others.destroy();
+  await drop();
+});
+
 test('a data folder is opened by one process at a time, is private and keeps its data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'data-'));
   const id = 'aaaaaaaa-0000-4000-8000-000000000003';

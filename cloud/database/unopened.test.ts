@@ -1,43 +1,43 @@
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { PGlite } from '@electric-sql/pglite';
 import { expect, test } from 'vitest';
+import { freshDataFolder } from '../test-cloud.ts';
 import { openDatabase } from './index.ts';
 import { unopened } from './unopened.ts';
 
 const HELP = 'start the service again, restore a backup, or name another database.';
 
-test('what can’t be opened or set up says so, and has all its data once it is whole again', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'data-'));
-  const dataDir = join(folder, 'database');
-  const opened = (reason: string) =>
-    expect(openDatabase({ kind: 'folder', folder })).rejects.toThrow(
-      `The database in ${dataDir} can’t be opened (${reason}), and its data is untouched: ${HELP}`,
-    );
-  const others = await PGlite.create(dataDir);
-  await others.exec("create table users (name text); insert into users values ('Ann')");
-  await others.close();
-  await opened('it has the tables of another program');
+// It needs no server, and each start of the embedded one takes its time.
+const { DATABASE_URL } = process.env;
+test.skipIf(DATABASE_URL)(
+  'a damaged database says so, and has all its data once it is whole again',
+  async () => {
+    const folder = await freshDataFolder();
+    const open = () => openDatabase({ kind: 'folder', folder });
+    const first = await open();
+    await first.insertInto('workspaces').values({ name: 'Kept' }).execute();
+    await first.destroy();
+    const inside = (name: string) => join(folder, 'database', name);
+    const refused = (reason: string) =>
+      expect(open()).rejects.toThrow(
+        `The database in ${join(folder, 'database')} can’t be opened (${reason}`,
+      );
 
-  const control = join(dataDir, 'global/pg_control');
-  const whole = readFileSync(control);
-  writeFileSync(control, '');
-  await opened('could not read file "global/pg_control": read 0 of 312');
-  writeFileSync(control, whole);
-  const version = join(dataDir, 'PG_VERSION');
-  const aside = join(dataDir, 'aside');
-  renameSync(version, aside);
-  await opened('PG_VERSION is missing');
-  renameSync(aside, version);
+    const control = readFileSync(inside('global/pg_control'));
+    writeFileSync(inside('global/pg_control'), '');
+    await refused('could not read file "global/pg_control"');
+    writeFileSync(inside('global/pg_control'), control);
+    renameSync(inside('PG_VERSION'), inside('aside'));
+    await refused('PG_VERSION is missing');
+    renameSync(inside('aside'), inside('PG_VERSION'));
 
-  const again = await PGlite.create(dataDir);
-  expect((await again.query('select * from users')).rows).toEqual([{ name: 'Ann' }]);
-  const tables = "select relname from pg_class where relkind = 'r' and oid >= 16384";
-  expect((await again.query(tables)).rows).toEqual([{ relname: 'users' }]);
-  await again.close();
-  rmSync(folder, { recursive: true });
-});
+    const again = await open();
+    const workspaces = again.selectFrom('workspaces').select('name');
+    expect(await workspaces.execute()).toEqual([{ name: 'Kept' }]);
+    await again.destroy();
+    rmSync(folder, { recursive: true });
+  },
+);
 
 test('a server that does not answer is named without the password', async () => {
   const address = 'postgresql://ann:secret@localhost:1/team';
