@@ -144,7 +144,9 @@ function fields(read: Form, sent: Form, within: Within, at: string): string[] {
           ...(typeof sent.additionalProperties === 'object'
             ? within(additionalProperties, sent.additionalProperties, '*')
             : []),
-          ...within(read.propertyNames ?? {}, sent.propertyNames ?? {}, 'names'),
+          ...(read.propertyNames && sent.propertyNames
+            ? within(read.propertyNames, sent.propertyNames, 'names')
+            : []),
         ]
       : []),
   ];

@@ -38,7 +38,8 @@ export async function claim(world: World, computer: Computer) {
       ...(formerStartId && { formerStartId }),
       deviceName: name,
       appVersion: `${version}`,
-      models: { [SELECTION.provider]: [SELECTION.model] },
+      // Its app may know an AI tool that came later than the service.
+      models: { [SELECTION.provider]: [SELECTION.model], ...{ 'later-ai': ['big'] } },
       limits: { [SELECTION.provider]: isLimited ? FAR : null },
       keepsCopies: !lacksCopies,
     });
