@@ -413,6 +413,7 @@ export default {
   backupFolder: 'Its folder is {folder}.',
   backupLacks: 'The backup holds nothing of what these links lead to: {names}.',
   taskOpening: 'Opening the task workspace.',
+  taskAwaitsAi: 'Waiting until {name} answers on this computer.',
   sourceNotNeeded: 'Nothing had to change in the website’s code.',
   sourceGoesOn: 'This Action goes on with the website itself.',
   sourceDeletion: 'Source deletion requires a separate reviewed deployment procedure.',

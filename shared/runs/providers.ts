@@ -19,6 +19,8 @@ export interface ProviderStatus {
   label: string;
   /** It says that nobody is signed in there. */
   isSignedOut?: boolean;
+  /** It gave no answer, or its program is away, as during its update: asked again soon, it may work. */
+  mayComeBack?: boolean;
   models: ProviderModel[];
   accountEmail?: string;
   canSignOut?: boolean;

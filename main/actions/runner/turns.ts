@@ -32,7 +32,7 @@ const WORK = {
 
 interface AgentWork {
   /** What stays the same from turn to turn. */
-  run: Pick<ProviderRunOptions, 'selection' | 'cwd' | 'instructions' | 'tools'>;
+  run: Pick<ProviderRunOptions, 'selection' | 'tool' | 'cwd' | 'instructions' | 'tools'>;
   chatId: string;
   /** What the person knows the work by when its AI asks them. */
   asker: Asker;

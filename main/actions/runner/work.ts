@@ -1,11 +1,5 @@
-import {
-  attemptRequests,
-  BACKUP_OVERTAKEN,
-  MODEL_UNAVAILABLE,
-} from '../../../shared/cloud/index.ts';
+import { attemptRequests, BACKUP_OVERTAKEN } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
-import type { AiSelection } from '../../../shared/runs/index.ts';
-import { SIGNED_OUT } from '../../ai/providers/index.ts';
 import { combineTools } from '../../ai/tool-group/index.ts';
 import { ask, persistent } from '../../cloud/call/index.ts';
 import { RENEWAL_GRACE_MS } from '../../website-access/renewal/index.ts';
@@ -19,7 +13,8 @@ import { handOverRefused, orderOf } from './refused-work.ts';
 import { isUnfinished } from './report.ts';
 import { copyOnServer } from './server-copy.ts';
 import { layOutReviewed, layOutSource, readReviewed } from './source.ts';
-import { TurnFailure, workWithAgent } from './turns.ts';
+import { workWithAgent } from './turns.ts';
+import { usableTool } from './usable-tool.ts';
 
 /** The way of an attempt from its claim to its report. */
 export async function carryOut(attempt: Attempt) {
@@ -29,7 +24,7 @@ export async function carryOut(attempt: Attempt) {
   const body = { attempt: task.attempt };
   await stage(`Preparing to work on ${task.title}.`);
   if (await handOverRefused(attempt)) return;
-  const selection = await usableTool(attempt);
+  const { selection } = await usableTool(attempt);
   const isKept = !options.withoutCopies && (executes || phase === 'prepare');
   let backedUp = isKept ? await backUp(attempt) : NO_BACKUP;
   attempt.backupNote = backedUp.note;
@@ -74,7 +69,8 @@ export async function carryOut(attempt: Attempt) {
 
   const report = await workWithAgent(attempt, {
     run: {
-      selection,
+      // Much can have happened since: a backup may take hours.
+      ...(await usableTool(attempt)),
       cwd: folder,
       instructions: `${phaseInstructions(task)}${skills ? `\n\n${skills}` : ''}`,
       tools: combineTools(
@@ -143,18 +139,4 @@ async function openAccess(attempt: Attempt, { backup }: BackedUp) {
     if (cloudErrorMessage(error) === BACKUP_OVERTAKEN) return undefined;
     throw error;
   });
-}
-
-async function usableTool({ options, task, signal }: Attempt): Promise<AiSelection> {
-  const { selection } = task;
-  const tool = selection && (await options.aiTools.status(selection.provider, signal));
-  signal.throwIfAborted();
-  // Nobody has to order it once more: it waits for a new sign-in.
-  if (tool?.isSignedOut) {
-    options.aiTools.noteSignedOut(tool.id);
-    throw new TurnFailure({ message: SIGNED_OUT[tool.id], ended: 'login' });
-  }
-  if (!tool?.connected || !tool.models.some(({ id }) => id === selection?.model))
-    throw new Error(MODEL_UNAVAILABLE);
-  return selection as AiSelection;
 }

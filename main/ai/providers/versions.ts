@@ -1,9 +1,13 @@
-import type { ProviderId } from '../../../shared/runs/index.ts';
+import type { ProviderId, ProviderStatus } from '../../../shared/runs/index.ts';
+import { ProviderRuntimeUnavailableError } from '../../platform/index.ts';
 import { runCommand } from './process.ts';
 import type { ToolPrograms } from './programs.ts';
 
 /** The tool's version is missing, unreadable or too old. Its message may stand as a status. */
 export class ProviderVersionError extends Error {}
+
+/** It has not told its version, and may when it is asked again. */
+class ProviderSilentError extends ProviderVersionError {}
 
 /** The tool is not installed at all. */
 export class ProviderMissingError extends Error {}
@@ -55,8 +59,19 @@ export async function readProviderVersion(
     return { code: null, output: '' };
   });
   if (code !== 0)
-    throw new ProviderVersionError(
+    throw new ProviderSilentError(
       `Trellane could not check the ${NAMES[provider]} CLI version. Try again.`,
     );
   return supportedProviderVersion(provider, output);
+}
+
+/** What a look at a tool that failed says of it. Only a version and a system that don't do stay as they are. */
+export function failedLook(
+  error: unknown,
+  ordinary: string,
+): Pick<ProviderStatus, 'label' | 'mayComeBack'> {
+  const isTold =
+    error instanceof ProviderVersionError || error instanceof ProviderRuntimeUnavailableError;
+  const mayComeBack = !isTold || error instanceof ProviderSilentError;
+  return { label: isTold ? error.message : ordinary, ...(mayComeBack && { mayComeBack }) };
 }

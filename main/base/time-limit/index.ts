@@ -13,6 +13,21 @@ export async function withTimeLimit<Result>(
   }
 }
 
+/** Waits a little; a signal that fires meanwhile ends the wait with its reason. */
+export const pause = (milliseconds: number, signal: AbortSignal) =>
+  new Promise<void>((resolve, reject) => {
+    const end = () => {
+      clearTimeout(timer);
+      reject(signal.reason);
+    };
+    const timer = setTimeout(() => {
+      signal.removeEventListener('abort', end);
+      resolve();
+    }, milliseconds);
+    if (signal.aborted) end();
+    else signal.addEventListener('abort', end, { once: true });
+  });
+
 /** A signal that fires so long after another one, or after now where that one has fired before. */
 export function laterThan(signal: AbortSignal, milliseconds: number): AbortSignal {
   const late = new AbortController();

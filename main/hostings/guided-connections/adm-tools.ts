@@ -1,11 +1,12 @@
 import { z } from 'zod';
 import { admToolsRequests, hostingRequests } from '../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../shared/errors/index.ts';
+import { pause } from '../../base/time-limit/index.ts';
 import { type BrowserBridgeSession, isRetryable, wasDone } from '../../browser-bridge/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { isMeant, NOT_MEANT } from './account-question.ts';
 import type { ConnectorRun } from './connector.ts';
-import { pause, withRunLimits } from './limits.ts';
+import { withRunLimits } from './limits.ts';
 import { progressOf } from './progress.ts';
 
 const observation = z.strictObject({

@@ -22,18 +22,3 @@ export async function withRunLimits<Result>(
     stopped.removeEventListener('abort', stop);
   }
 }
-
-/** Waits a little; a signal that fires meanwhile ends the wait with its reason. */
-export const pause = (milliseconds: number, signal: AbortSignal) =>
-  new Promise<void>((resolve, reject) => {
-    const end = () => {
-      clearTimeout(timer);
-      reject(signal.reason);
-    };
-    const timer = setTimeout(() => {
-      signal.removeEventListener('abort', end);
-      resolve();
-    }, milliseconds);
-    if (signal.aborted) end();
-    else signal.addEventListener('abort', end, { once: true });
-  });

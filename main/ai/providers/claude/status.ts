@@ -1,10 +1,9 @@
 import { CLAUDE_SUBSCRIPTION } from '../../../../shared/ai-tools.ts';
 import { isObject, parsedJson } from '../../../../shared/parsed.ts';
 import type { ProviderStatus } from '../../../../shared/runs/index.ts';
-import { ProviderRuntimeUnavailableError } from '../../../platform/index.ts';
 import { runCommand } from '../process.ts';
 import type { ToolPrograms } from '../programs.ts';
-import { ProviderVersionError, readProviderVersion } from '../versions.ts';
+import { failedLook, readProviderVersion } from '../versions.ts';
 import { claudeModels, offersEffort } from './effort.ts';
 
 const LIMITS = { milliseconds: 10_000, bytes: 65_536 };
@@ -94,11 +93,8 @@ export function createClaudeStatus(programs: ToolPrograms) {
       };
     } catch (error) {
       signal?.throwIfAborted();
-      const told =
-        error instanceof ProviderVersionError || error instanceof ProviderRuntimeUnavailableError;
       const ordinary = installed ? UNVERIFIED : 'Install Claude Code to connect';
-      const label = told ? error.message : ordinary;
-      return { ...tool, installed, connected: false, label, models: [] };
+      return { ...tool, installed, connected: false, ...failedLook(error, ordinary), models: [] };
     }
   }
 

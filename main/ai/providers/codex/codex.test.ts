@@ -196,6 +196,7 @@ test('an account counts as connected even when its models cannot be read', async
     canSignOut: true,
     label: 'Could not check Codex. Check your login and try again.',
     models: [],
+    mayComeBack: true,
   });
   expect(close).toHaveBeenCalled();
 });

@@ -1,6 +1,5 @@
 import type { ProviderStatus } from '../../../../shared/runs/index.ts';
-import { ProviderRuntimeUnavailableError } from '../../../platform/index.ts';
-import { ProviderVersionError } from '../versions.ts';
+import { failedLook } from '../versions.ts';
 import { chatGptAccount } from './account.ts';
 import type { CodexConnection } from './connection.ts';
 import { codexCatalog } from './models.ts';
@@ -40,10 +39,8 @@ export async function codexStatus(
     }
   } catch (error) {
     signal?.throwIfAborted();
-    if (error instanceof ProviderVersionError || error instanceof ProviderRuntimeUnavailableError)
-      status.label = error.message;
-    else if (status.installed)
-      status.label = 'Could not check Codex. Check your login and try again.';
+    const ordinary = 'Could not check Codex. Check your login and try again.';
+    Object.assign(status, failedLook(error, status.installed ? ordinary : status.label));
   } finally {
     signal?.removeEventListener('abort', close);
     close();

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { domainName } from '../../../../shared/bridge/index.ts';
+import { pause } from '../../../base/time-limit/index.ts';
 import { type BrowserBridgeSession, isRetryable, wasDone } from '../../../browser-bridge/index.ts';
-import { pause } from '../limits.ts';
 import type { progressOf } from '../progress.ts';
 import { type ConnectorAction, connectorAction } from './actions.ts';
 

@@ -7,6 +7,7 @@ import {
   siteGroundRequests,
   siteGroundServer,
 } from '../../../../shared/cloud/index.ts';
+import { pause } from '../../../base/time-limit/index.ts';
 import {
   BrowserBridgeError,
   type BrowserBridgeSession,
@@ -14,7 +15,6 @@ import {
   wasDone,
 } from '../../../browser-bridge/index.ts';
 import { ask, type CloudCall } from '../../../cloud/call/index.ts';
-import { pause } from '../limits.ts';
 
 const toolsPage = z.object({
   page: z.enum(['account', 'tools']),
