@@ -13,6 +13,7 @@ function Reader() {
 }
 afterEach(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   localStorage.clear();
   Object.assign(window, { trellane: undefined });
 });
@@ -63,17 +64,25 @@ test('nobody is told to connect the tool that they chose before it has told of i
   act(() => root.unmount());
 });
 
-test('one look that fails does not take the tool from the person who works with it', async () => {
-  const tool = { id: 'codex', name: 'ChatGPT', installed: true, models: [{ id: 'model' }] };
-  const looks = [true, false, true, false, false];
-  const providers = async (id: string) =>
-    id === 'codex' ? [{ ...tool, connected: looks.shift() }] : [];
+/** What the tool tells at first, and how often the window asks in two minutes in which nobody can write. */
+test.each([
+  ['is late', { mayComeBack: true }, 2],
+  ['is late while the window is hidden', { mayComeBack: true, hidden: true }, 0],
+  ['is signed out, too old or not installed', {}, 0],
+])('a tool that %s', async (_, { hidden = false, ...told }: Record<string, boolean>, asked) => {
+  vi.useFakeTimers();
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(hidden);
+  const tool = { id: 'codex', name: 'ChatGPT', models: [{ id: 'model' }] };
+  const late = { ...tool, connected: false, ...told };
+  const looks = [late, late, { ...tool, connected: true }];
+  const providers = vi.fn(async (id: string) => (id === 'codex' ? [looks.shift()] : []));
   Object.assign(window, { trellane: { providers } });
   const root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Reader />));
-  for (const works of [true, true, false]) {
-    await act(async () => ai?.refreshProvider());
-    expect(ai?.providers.some(({ connected }) => connected)).toBe(works);
-  }
+  await act(async () => ai?.refreshProvider());
+  providers.mockClear();
+  for (let half = 0; half < 4; half++) await act(() => vi.advanceTimersByTimeAsync(30 * SECONDS));
+  expect(providers).toHaveBeenCalledTimes(asked);
+  expect(ai?.providers.some(({ connected }) => connected)).toBe(asked > 0);
   act(() => root.unmount());
 });
