@@ -149,12 +149,12 @@ test('the schedules of somebody who has left say so before they are due', async 
   const problems = async () => {
     const { sites } = await owner.ask(skillRequests.page, { org, skill });
     const use = sites.find(({ id }) => id === site);
-    return [(await listed())?.last_error, use?.schedule_error];
+    return [(await listed())?.last_error, use?.schedule_error, use?.selection];
   };
-  expect(await problems()).toEqual([null, null]);
+  expect(await problems()).toEqual([null, null, selection]);
   await owner.ask(teamRequests.removeMember, { org, user: leaver.user.id });
   const left = expect.stringContaining('can’t work on the website now');
-  expect(await problems()).toEqual([left, left]);
+  expect(await problems()).toEqual([left, left, null]);
   // So the window saves it with the computer and the AI of whoever edits it.
   const { id, revision, ...orphan } = (await listed()) ?? {};
   expect(orphan).toMatchObject({ status: 'paused', device_id: '', selection: null });

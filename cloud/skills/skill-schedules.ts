@@ -89,11 +89,13 @@ export async function skillSchedulesOf(database: Database, workspaceId: string, 
   return new Map(
     rows.map((row) => {
       const { site_id, user_id, device_id, last_error, site_status, ...schedule } = row;
-      const { selection } = schedule;
-      const error = orphaned.has(row) ? PERSON_LEFT : last_error;
+      const isLeft = orphaned.has(row);
+      // Whoever saves it again has it run on their own computer, with their AI.
+      const selection = isLeft ? null : schedule.selection;
+      const error = isLeft ? PERSON_LEFT : last_error;
       const schedule_error = site_status === 'disabled' ? 'This website is disabled.' : error;
       const obstacle = obstacleTo([{ userId: user_id, deviceId: device_id, selection }], computers);
-      return [site_id, { ...schedule, schedule_error, obstacle }];
+      return [site_id, { ...schedule, selection, schedule_error, obstacle }];
     }),
   );
 }

@@ -81,6 +81,7 @@ export function useProviders(): Ai {
       isKnown: haveAllTold || (isLate && providers.some(canWrite)),
       isAwaited,
       selection,
+      offered: isAwaited ? selection : ready,
       selectModel(chosen: AiSelection) {
         setSaved(chosen);
         saveSelection(chosen);

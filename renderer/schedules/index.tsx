@@ -58,7 +58,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   );
   const now = useClock();
   const here = useThisDevice(orgId);
-  const { providers, selection: chosen } = useAi();
+  const { providers, offered } = useAi();
   const [editing, setEditing] = useState<Editing>();
   const newest = value?.schedules.find(({ id }) => id === editing?.schedule?.id);
   const [notice, setNotice] = useState('');
@@ -91,7 +91,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const takeOver = (schedule: WorkflowSchedule, deviceId: string) =>
     operate(async () => {
       setNotice('');
-      const selection = readyAi(providers, schedule.selection ?? undefined) ?? chosen;
+      const selection = readyAi(providers, schedule.selection ?? undefined) ?? offered;
       if (!selection) throw new Error(t('actions.projectSchedules39'));
       const fields = { ...orderOf(schedule), deviceId, selection };
       const body = { ...fields, requestId: retryRequest(sent.current, fields) };

@@ -61,7 +61,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   const { isBusy, failure, operate } = useOperation();
   const sent = useRef({});
   const choices = useChoices(kind, orgId, site);
-  const selection = schedule?.selection ?? ai.selection;
+  const selection = schedule?.selection ?? ai.offered;
 
   const save = () =>
     operate(async () => {

@@ -1,6 +1,7 @@
 import { useId, useState } from 'react';
 import type { AiSelection } from '../../shared/bridge/index.ts';
 import {
+  modelKey,
   type SiteSkillBinding,
   type SkillParameters,
   type SkillRelease,
@@ -10,6 +11,7 @@ import {
   type WorkflowSkill,
 } from '../../shared/cloud/index.ts';
 import { isObject, parsedJson } from '../../shared/parsed.ts';
+import { readyAi } from '../chat/index.tsx';
 import { ask, tellActionsChanged, thisDevice } from '../cloud/index.ts';
 import {
   Button,
@@ -71,10 +73,23 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
   /** A run that was refused leaves the form open, on top of the settings that it has saved. */
   const [hasSaved, setSaved] = useState(false);
   const { isBusy, failure, operate: run } = useOperation();
-  const { providers } = useAi();
+  const { providers, isKnown } = useAi();
   const enabledId = useId();
   const provider = form.choice?.provider ?? 'codex';
-  const models = providers.find(({ id }) => id === provider)?.models ?? [];
+  const models = (providers.find(({ id }) => id === provider)?.models ?? []).map(
+    ({ id, label }) => ({ value: id, label }),
+  );
+  const offered = isKnown ? readyAi(providers, form.choice ?? undefined) : form.choice;
+  const { selection: planned } = binding;
+  if (planned?.provider === provider && !models.some(({ value }) => value === planned.model))
+    models.push({ value: planned.model, label: planned.model });
+  /** Whoever only corrects the rest leaves the schedule where it works. */
+  const staysElsewhere =
+    form.cadence !== 'off' &&
+    !offered &&
+    planned &&
+    form.choice &&
+    modelKey(planned) === modelKey(form.choice);
   const shown = releases.find(({ version }) => version === form.version)?.snapshot ?? skill;
   const inForce = parsedJson(form.overrides);
   const overrides = isObject(inForce) ? (inForce as SkillParameters) : {};
@@ -84,8 +99,8 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
   const save = (andRun: boolean) =>
     run(async () => {
       const place = { org: orgId, site: binding.id, skill: skill.id };
-      const needsRunner = andRun || form.cadence !== 'off';
-      const runner = needsRunner ? await runnerHere(orgId, form.choice) : undefined;
+      const needsRunner = andRun || (form.cadence !== 'off' && !staysElsewhere);
+      const runner = needsRunner ? await runnerHere(orgId, offered) : undefined;
       const saved = await draft.save((typed) =>
         ask(skillRequests.configure, {
           ...place,
@@ -227,12 +242,16 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
           />
           <SelectField
             label={text('actions.SkillPageAIModel')}
-            options={models.map(({ id, label }) => ({ value: id, label }))}
+            options={models}
             value={form.choice?.model ?? ''}
             onValueChange={(model) => edit({ choice: { provider, model } })}
           />
           <p className="text-muted text-small">
-            {text('actions.SkillPageAssignedToYouOnThisDesktop')}
+            {text(
+              staysElsewhere
+                ? 'actions.skillStaysElsewhere'
+                : 'actions.SkillPageAssignedToYouOnThisDesktop',
+            )}
           </p>
         </WithAi>
         <Failure text={failure} />
@@ -254,7 +273,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
 }
 
 /** This computer, with the AI model that works here. */
-async function runnerHere(orgId: string, selection: AiSelection | null) {
+async function runnerHere(orgId: string, selection: AiSelection | null | undefined) {
   const deviceId = await thisDevice(orgId);
   if (!thisComputer().runsAi) throw new Error(t('chat.NoAiOnThisSystem'));
   if (!selection?.model) throw new Error(t('actions.SkillPageChooseAModelBeforeRunningOr'));

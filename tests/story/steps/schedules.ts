@@ -6,7 +6,7 @@ import {
   websiteAgentRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import type { Action, Schedule, Website } from '../now.ts';
+import { type Action, lookAround, type Schedule, type Website } from '../now.ts';
 import type { Computer } from '../world.ts';
 import { SELECTION, step } from './step.ts';
 
@@ -116,6 +116,44 @@ export const SCHEDULES = [
           },
         },
       });
+    },
+  }),
+  step<Schedule>({
+    name: 'corrects, where another AI works, what is told to',
+    who: 'edit',
+    to: ({ schedules }) =>
+      schedules.filter(({ kind, site }) => kind === 'skill' && !site.isDisabled),
+    // Somebody else may save it at the same moment.
+    expected: () => 'either',
+    async does({ world, person, thing: { org, site, id, name } }) {
+      const place = { org, skill: world.skillOf(org) };
+      const read = async () => {
+        const { content } = await world.ask(person, skillRequests.page, place);
+        return content?.sites.find((one) => one.id === site.id);
+      };
+      const runner = async () =>
+        (await lookAround(world)).schedules.find((one) => one.id === id)?.runBy[0];
+      const use = await read();
+      if (!use?.cadence || !use.timezone) return { error: 'They don’t see it.' };
+      const before = await runner();
+      const answer = await world.ask(person, skillRequests.configure, {
+        ...place,
+        site: site.id,
+        body: {
+          revision: use.revision,
+          enabled: true,
+          version: 1,
+          parameters: {},
+          extraContext: 'Look at the menu, too.',
+          autoAccept: false,
+          schedule: { cadence: use.cadence, timezone: use.timezone },
+        },
+      });
+      const after = await runner();
+      const isLatest = answer.content && answer.content.revision === (await read())?.revision;
+      if (isLatest && after !== before)
+        throw new Broken('A schedule stays on its computer until somebody moves it.', name);
+      return answer;
     },
   }),
   step<Website>({
