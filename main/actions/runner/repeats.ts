@@ -10,10 +10,12 @@ const recovery = z.object({
 });
 const LONGEST = 1000;
 
-const POLICY =
-  'Your look has ended, and your report is kept as it is: write no new one, change nothing and use no tool. People have declined or put off (backlog) what stands in declinedOrPutOff. For each of these findings compare title, target and details with those: would doing it do what one of them was to do, also in other words, in another version or as a part of it? Two plugins, pages or accounts are two things, also where their titles are alike.';
+/** Its look and the question after that have to draw this line alike. */
+export const SAME_OR_NEW =
+  'Two plugins, pages or accounts are two things, also where their titles are alike. What is still as it was when people declined it is the same thing, however urgent it may be by now: so is an account that they have kept. Only what was put right after declinedAt and is urgent once more is new, and repeats nothing that they have declined: a certificate issued since then that is about to end, or a disk that can’t have been full all that time.';
+const POLICY = `Your look has ended, and your report is kept as it is: write no new one, change nothing and use no tool. People have declined or put off (backlog) what stands in declinedOrPutOff. For each of these findings compare title, target and details with those: would doing it do what one of them was to do, or a part of that, also in other words or in another version? Where it would do that and more, say so with the word partly. ${SAME_OR_NEW}`;
 const OUTPUT =
-  'Return ONLY JSON, with each finding by its number: {"repeats":{"1":"id of the one in declinedOrPutOff, or none"}}';
+  'Return ONLY JSON, with each finding by its number: {"repeats":{"1":"id of the one in declinedOrPutOff, or partly and that id, or none"}}';
 
 /**
  * What an agent is asked that has just looked, and has not said of each finding which earlier Action is about the same thing:
@@ -44,6 +46,9 @@ export function repeatsQuestion(report: ActionReport, told: unknown) {
       const answerTo = (number: number) => {
         const answer = JSON.stringify(Object(said?.value).repeats?.[number] ?? '');
         const named = declinedOrPutOff.find(({ id }) => answer.includes(id));
+        // Of updates the service asks people about the whole set. All else would pass for what they have declined.
+        const isMore = /\bpartly\b/i.test(answer) && !report.findings[number - 1]?.updates?.length;
+        if (isMore) return;
         if (!/\bnone\b/i.test(answer)) return named?.id;
         // Some add which one comes near it.
         return named ? undefined : 'none';
