@@ -55,7 +55,7 @@ export async function deliveryThere(
       409,
       back.length
         ? `Somebody, or a deployment, has changed ${names} on the website itself, and taken earlier work off there. That stays as it is. Bring it to the repository, or let this Action replace it: then that work is live again.`
-        : `Somebody, or a deployment, has changed ${names} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.`,
+        : `Somebody, or a deployment, has changed ${names} on the website itself. That stays as it is. Bring only that change to the repository, then let this Action replace the file.`,
     );
   }
   if (!deployed.length) return delivery;

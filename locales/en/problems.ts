@@ -209,7 +209,7 @@ export default {
     'The chosen website is not marked as a staging website. Choose the staging website of this workflow again.',
   studiedNow: '{name} is studying this website now. You can go on once that Study has ended.',
   foreignEdits:
-    'Somebody, or a deployment, has changed {files} on the website itself. That stays as it is. Bring it to the repository, or let this Action replace it.',
+    'Somebody, or a deployment, has changed {files} on the website itself. That stays as it is. Bring only that change to the repository, then let this Action replace the file.',
   foreignRemovals:
     'Somebody, or a deployment, has changed {files} on the website itself, and taken earlier work off there. That stays as it is. Bring it to the repository, or let this Action replace it: then that work is live again.',
   deploymentMayCome:
