@@ -927,6 +927,12 @@ test.each<[string, string | (() => Promise<string>), string | undefined]>([
   },
 );
 
+test('a set of updates names the one that people have declined as a part of it', async () => {
+  const says = [found(SAID), JSON.stringify({ repeats: { 1: `partly ${KEPT.id}` } })];
+  const { sent } = await attempt({ says, task: asLook });
+  expect(repeatsIn(sent('report'))).toEqual([KEPT.id]);
+});
+
 test.each([
   ['names an earlier Action for each', [{ ...SLIDER, repeats: KEPT.id }], asLook],
   ['was told of nothing that people have declined', [SLIDER], { phase: 'generate' }],
