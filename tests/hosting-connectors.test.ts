@@ -221,7 +221,6 @@ async function connectSecondWebsite() {
   await button('Hostings').first().click();
   await button('Open Agency hosting').click();
   await button('Set up server').first().click();
-  await button('Open connection chat').click();
   await button('Set up or reconnect server').click();
   await button('pebbleyard.example').click();
   await page

@@ -733,8 +733,8 @@ export default {
     'Server access is verified. Add websites on the hosting page’s tab “Websites & domains”.',
   siteGroundConfirm:
     'Confirm this fingerprint with SiteGround. Then choose Add website on the hosting page’s tab “Websites & domains” to verify WordPress.',
-  siteGroundOtherServer:
-    'A website with Site Tools of its own has another server. For that one, choose Hostings, then Add hosting.',
+  siteGroundOtherServer: 'A website with Site Tools of its own has another server.',
+  siteGroundNext: 'For that one, choose Hostings, then Add hosting.',
   siteGroundSetUpServer: 'Choose Manage hosting, then Set up or reconnect server.',
   // A website that was being brought back from its backup when its conversation was cut off.
   restoreRunning: 'The backup of {website} is still being brought back.',

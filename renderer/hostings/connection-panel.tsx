@@ -160,6 +160,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
             onConnection={() =>
               isUntouched && hasChat ? start(hosting.id) : setTab(connectionTab)
             }
+            onSetUp={() => (hasChat ? start(hosting.id) : setTab(connectionTab))}
           />
           {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
         </TabsContent>

@@ -21,10 +21,15 @@ import { addSiteGroundWebsite, create } from './new-website.ts';
 import { RefreshWebsites } from './refresh-websites.tsx';
 import { useExisting } from './use-existing.tsx';
 
-type HostingInventoryProps = { hosting: Hosting; onConnection: () => void };
+type HostingInventoryProps = {
+  hosting: Hosting;
+  onConnection: () => void;
+  /** Leads to what gives one more of its websites a server. */
+  onSetUp: () => void;
+};
 
 /** The websites of one hosting, each with how it stands or what brings it into the workspace. */
-export function HostingInventory({ hosting, onConnection }: HostingInventoryProps) {
+export function HostingInventory({ hosting, onConnection, onSetUp }: HostingInventoryProps) {
   const t = useT();
   const { orgId, data } = useWorkspace();
   const store = useWindowStore();
@@ -140,6 +145,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
         hosting={hosting}
         accounts={accounts}
         onAdded={open}
+        onSetUp={onSetUp}
         row={(website) => (
           <InventoryRow
             key={website.id}
@@ -159,7 +165,7 @@ export function HostingInventory({ hosting, onConnection }: HostingInventoryProp
             }
             onOpen={open}
             onConnect={connect}
-            onSetUp={onConnection}
+            onSetUp={onSetUp}
           />
         )}
       />

@@ -24,10 +24,12 @@ type InventoryWebsitesProps = {
   row: (website: InventoryWebsite) => ReactNode;
   /** A person has added one by its address and folder. */
   onAdded: (siteId: string) => void;
+  onSetUp: () => void;
 };
 
 /** The websites of a hosting by account, those that a person searches for, and what some of them still need. */
-export function InventoryWebsites({ hosting, accounts, row, onAdded }: InventoryWebsitesProps) {
+export function InventoryWebsites(props: InventoryWebsitesProps) {
+  const { hosting, accounts, row, onAdded, onSetUp } = props;
   const t = useT();
   const { data } = useWorkspace();
   const { navigate } = useNavigation();
@@ -98,7 +100,11 @@ export function InventoryWebsites({ hosting, accounts, row, onAdded }: Inventory
         <AddWebsite
           hostingId={hosting.id}
           onWebsite={onAdded}
-          onManageHosting={() => navigate('hosting-connection', hosting.id, 'manual')}
+          onManageHosting={
+            hosting.connection.sitegroundInventory
+              ? onSetUp
+              : () => navigate('hosting-connection', hosting.id, 'manual')
+          }
         />
       )}
     </>

@@ -16,7 +16,8 @@ export function SiteGroundWebsiteFields({
   onChange,
 }: SiteGroundWebsiteFieldsProps) {
   const t = useT();
-  const { fingerprint, pendingFingerprint } = hosting.connection.ssh ?? {};
+  const { ssh, sitegroundInventory } = hosting.connection;
+  const { fingerprint, pendingFingerprint } = ssh ?? {};
   return (
     <>
       <TextField
@@ -44,8 +45,11 @@ export function SiteGroundWebsiteFields({
           {t('websites.SiteGroundSetupSuggestedFromYourURLConfirmThe')}
         </p>
       </div>
-      {fingerprint && window.trellane && (
-        <p className="text-muted text-small">{t('websites.siteGroundOtherServer')}</p>
+      {(fingerprint || sitegroundInventory) && window.trellane && (
+        <p className="text-muted text-small">
+          {t('websites.siteGroundOtherServer')}{' '}
+          {t(sitegroundInventory ? 'websites.siteGroundSetUpServer' : 'websites.siteGroundNext')}
+        </p>
       )}
       {!fingerprint && pendingFingerprint && (
         <>
