@@ -663,9 +663,9 @@ export default {
   runAgainKeep: 'Wait for that one',
   agentRunHere:
     'To have it run on another computer, choose that one in its settings, and enable the schedule again.',
-  skillRunHere: 'To have it run on this computer, open its settings here and save them.',
-  skillStaysElsewhere:
-    'This computer doesn’t offer this model at present. The schedule stays with the computer and the model that it has.',
+  skillRunHere:
+    'To have it run on this computer, open its settings here, choose a model and save them.',
+  skillStays: 'The schedule stays with the computer and the model that it has.',
   waitsUntilOpen: 'It waits until Trellane is open on {computer}.',
   waitsTakeOver: 'To have it done on your own computer, choose “Add to backlog”, then “Queue”.',
   skillRunsLive: 'What this finds is carried out on the live website at once.',

@@ -86,3 +86,21 @@ test.each([
   expect(ai?.providers.some(({ connected }) => connected)).toBe(asked > 0);
   act(() => root.unmount());
 });
+
+test('what is to run here is asked of a tool that has not said that it works, and of no other', async () => {
+  const tool = { id: 'codex', name: 'ChatGPT', models: [{ id: 'model' }] };
+  const looks = [
+    { ...tool, connected: false, mayComeBack: true },
+    { ...tool, connected: true },
+  ];
+  const providers = vi.fn(async (id: string) => (id === 'codex' ? [looks.shift()] : []));
+  Object.assign(window, { trellane: { providers } });
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Reader />));
+  await act(async () => ai?.refreshProvider());
+  providers.mockClear();
+  const wanted = { provider: 'codex', model: 'model' } as const;
+  for (const _ of 'ab') await act(async () => expect(await ai?.usable(wanted)).toBe(wanted));
+  expect(providers).toHaveBeenCalledTimes(1);
+  act(() => root.unmount());
+});

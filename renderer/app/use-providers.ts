@@ -44,6 +44,7 @@ export function useProviders(): Ai {
         setTold((known) => (known.includes(id) ? known : [...known, id]));
       }
     }
+    return answers;
   }, []);
 
   /** Each tool is asked by itself: one that hangs keeps nobody from the other. */
@@ -72,21 +73,27 @@ export function useProviders(): Ai {
     return () => clearInterval(timer);
   }, [ready, providers, refreshProvider]);
 
+  const usable = useCallback(
+    async (wanted: AiSelection | undefined) =>
+      readyAi(providers, wanted) ??
+      (wanted && readyAi(await readProvider(wanted.provider), wanted)),
+    [providers, readProvider],
+  );
+
   return useMemo(() => {
     const haveAllTold = told.length === PROVIDERS.length;
-    const isAwaited = selection ? !told.includes(selection.provider) : !haveAllTold;
     return {
       providers,
       // One that works is enough to go on with. That there is none is known once all have told.
       isKnown: haveAllTold || (isLate && providers.some(canWrite)),
-      isAwaited,
+      isAwaited: selection ? !told.includes(selection.provider) : !haveAllTold,
       selection,
-      offered: isAwaited ? selection : ready,
+      usable,
       selectModel(chosen: AiSelection) {
         setSaved(chosen);
         saveSelection(chosen);
       },
       refreshProvider,
     };
-  }, [providers, told, isLate, selection, ready, refreshProvider]);
+  }, [providers, told, isLate, selection, usable, refreshProvider]);
 }

@@ -15,6 +15,7 @@ import type { Conversation } from './conversation.ts';
 import { ConversationActions, TaskDiscussion } from './conversation-context.ts';
 import { EditsOnTheirWay } from './edits-on-their-way.tsx';
 import type { ChatPanelProps } from './index.tsx';
+import { lateTool } from './may-send.ts';
 import { MessageJump, MessageList } from './message-list/index.tsx';
 import { ModelPicker } from './models/model-picker.tsx';
 import { ProblemReports } from './problem-reports/index.tsx';
@@ -207,8 +208,9 @@ function Welcome({ chat, initialDraft }: ChatPanelProps) {
 
 function NotEnabled({ hasTaskChanges }: { hasTaskChanges: boolean | undefined }) {
   const t = useT();
-  const { isAwaited } = useAi();
-  if (isAwaited && !hasTaskChanges) return null;
+  const ai = useAi();
+  if (ai.isAwaited && !hasTaskChanges) return null;
+  const late = lateTool(ai);
   const reason = hasTaskChanges
     ? 'chat.ChatPanelSaveOrDiscardYourTaskChanges'
     : window.trellane
@@ -219,7 +221,7 @@ function NotEnabled({ hasTaskChanges }: { hasTaskChanges: boolean | undefined })
   return (
     <p className="flex items-center justify-center gap-2 text-muted text-small">
       <Monitor className="size-4 shrink-0" />
-      {t(reason)}
+      {late && !hasTaskChanges ? t('spoken.taskAwaitsAi', { name: late.name }) : t(reason)}
     </p>
   );
 }

@@ -30,7 +30,7 @@ export {
   queueDiscoveryLaunch,
 } from './launch/launch-queue.ts';
 export { openHostingDiscovery } from './launch/open-hosting-discovery.ts';
-export { canWrite, readyAi } from './may-send.ts';
+export { canWrite, lateTool, readyAi } from './may-send.ts';
 export { AiConnections } from './models/ai-connections.tsx';
 export {
   PermissionToRead,

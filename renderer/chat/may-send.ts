@@ -1,4 +1,5 @@
 import type { AiSelection, ProviderStatus } from '../../shared/bridge/index.ts';
+import type { Ai } from '../window/index.ts';
 
 /** Whether an AI tool of this computer could write a reply at all. */
 export const canWrite = ({ connected, models }: ProviderStatus) => connected && models.length > 0;
@@ -14,3 +15,9 @@ export function readyAi(
   const tool = providers.find(({ id, connected }) => id === selection?.provider && connected);
   return tool?.models.some(({ id }) => id === selection?.model) ? selection : undefined;
 }
+
+/** The tool that the person would write with, while it gives no answer: nobody has to connect it. */
+export const lateTool = ({ providers, selection }: Pick<Ai, 'providers' | 'selection'>) =>
+  providers.find(
+    ({ id, installed, mayComeBack }) => mayComeBack && (installed || id === selection?.provider),
+  );

@@ -6,7 +6,6 @@ import {
   scheduleRequests,
   type WorkflowSchedule,
 } from '../../shared/cloud/index.ts';
-import { readyAi } from '../chat/index.tsx';
 import { ask, retryRequest, tellActionsChanged, useRemote, useThisDevice } from '../cloud/index.ts';
 import { Button, Empty, Failure, Loading, PageTop, WithAi } from '../kit/index.ts';
 import { t, useT } from '../language/index.ts';
@@ -58,7 +57,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   );
   const now = useClock();
   const here = useThisDevice(orgId);
-  const { providers, offered } = useAi();
+  const { selection: chosen, usable } = useAi();
   const [editing, setEditing] = useState<Editing>();
   const newest = value?.schedules.find(({ id }) => id === editing?.schedule?.id);
   const [notice, setNotice] = useState('');
@@ -91,7 +90,7 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
   const takeOver = (schedule: WorkflowSchedule, deviceId: string) =>
     operate(async () => {
       setNotice('');
-      const selection = readyAi(providers, schedule.selection ?? undefined) ?? offered;
+      const selection = (await usable(schedule.selection ?? undefined)) ?? (await usable(chosen));
       if (!selection) throw new Error(t('actions.projectSchedules39'));
       const fields = { ...orderOf(schedule), deviceId, selection };
       const body = { ...fields, requestId: retryRequest(sent.current, fields) };

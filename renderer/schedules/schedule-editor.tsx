@@ -61,11 +61,12 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
   const { isBusy, failure, operate } = useOperation();
   const sent = useRef({});
   const choices = useChoices(kind, orgId, site);
-  const selection = schedule?.selection ?? ai.offered;
+  const selection = schedule?.selection ?? ai.selection;
 
   const save = () =>
     operate(async () => {
-      if (!selection) throw new Error(t('actions.projectSchedules39'));
+      const runs = schedule?.selection ?? (await ai.usable(selection));
+      if (!runs) throw new Error(t('actions.projectSchedules39'));
       const deviceId = schedule?.device_id || (await thisDevice(orgId));
       const startAt = start && (!schedule || start !== opened) ? readClock(start) : undefined;
       const fields = {
@@ -78,7 +79,7 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
         timezone: schedule?.timezone ?? ownZone(),
         ...(startAt && { startAt }),
         deviceId,
-        selection,
+        selection: runs,
         enabled,
       };
       const body = { ...fields, requestId: retryRequest(sent.current, fields) };

@@ -73,23 +73,22 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
   /** A run that was refused leaves the form open, on top of the settings that it has saved. */
   const [hasSaved, setSaved] = useState(false);
   const { isBusy, failure, operate: run } = useOperation();
-  const { providers, isKnown } = useAi();
+  const { providers, usable } = useAi();
   const enabledId = useId();
   const provider = form.choice?.provider ?? 'codex';
   const models = (providers.find(({ id }) => id === provider)?.models ?? []).map(
     ({ id, label }) => ({ value: id, label }),
   );
-  const offered = isKnown ? readyAi(providers, form.choice ?? undefined) : form.choice;
   const { selection: planned } = binding;
   if (planned?.provider === provider && !models.some(({ value }) => value === planned.model))
     models.push({ value: planned.model, label: planned.model });
   /** Whoever only corrects the rest leaves the schedule where it works. */
   const staysElsewhere =
     form.cadence !== 'off' &&
-    !offered &&
     planned &&
     form.choice &&
-    modelKey(planned) === modelKey(form.choice);
+    modelKey(planned) === modelKey(form.choice) &&
+    !readyAi(providers, form.choice);
   const shown = releases.find(({ version }) => version === form.version)?.snapshot ?? skill;
   const inForce = parsedJson(form.overrides);
   const overrides = isObject(inForce) ? (inForce as SkillParameters) : {};
@@ -100,7 +99,9 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
     run(async () => {
       const place = { org: orgId, site: binding.id, skill: skill.id };
       const needsRunner = andRun || (form.cadence !== 'off' && !staysElsewhere);
-      const runner = needsRunner ? await runnerHere(orgId, offered) : undefined;
+      const runner = needsRunner
+        ? await runnerHere(orgId, await usable(form.choice ?? undefined))
+        : undefined;
       const saved = await draft.save((typed) =>
         ask(skillRequests.configure, {
           ...place,
@@ -248,9 +249,7 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
           />
           <p className="text-muted text-small">
             {text(
-              staysElsewhere
-                ? 'actions.skillStaysElsewhere'
-                : 'actions.SkillPageAssignedToYouOnThisDesktop',
+              staysElsewhere ? 'actions.skillStays' : 'actions.SkillPageAssignedToYouOnThisDesktop',
             )}
           </p>
         </WithAi>
@@ -273,10 +272,10 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
 }
 
 /** This computer, with the AI model that works here. */
-async function runnerHere(orgId: string, selection: AiSelection | null | undefined) {
+async function runnerHere(orgId: string, selection: AiSelection | undefined) {
   const deviceId = await thisDevice(orgId);
   if (!thisComputer().runsAi) throw new Error(t('chat.NoAiOnThisSystem'));
-  if (!selection?.model) throw new Error(t('actions.SkillPageChooseAModelBeforeRunningOr'));
+  if (!selection) throw new Error(t('actions.SkillPageChooseAModelBeforeRunningOr'));
   return { deviceId, selection };
 }
 

@@ -35,8 +35,8 @@ export type Ai = {
   /** It has not told yet whether the person can work with theirs: nobody is asked to connect it meanwhile. */
   isAwaited: boolean;
   selection: AiSelection | undefined;
-  /** The same for what is to run on this computer: nothing once it has told that it doesn't offer that. */
-  offered: AiSelection | undefined;
+  /** What is to run on this computer, if that offers it: a tool that has not said so is asked once more. */
+  usable: (wanted: AiSelection | undefined) => Promise<AiSelection | undefined>;
   selectModel: (selection: AiSelection) => void;
   /** Reads the state of one tool, or of all. */
   refreshProvider: (only?: ProviderId) => Promise<void>;

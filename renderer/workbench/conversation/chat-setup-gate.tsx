@@ -1,9 +1,11 @@
 import { Plug } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { lateTool } from '../../chat/index.tsx';
 import { useAccountConnections } from '../../github/index.tsx';
 import { Button, classes, Empty } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { thisComputer } from '../../this-computer/index.ts';
+import { useAi } from '../../window/index.ts';
 
 type ChatSetupGateProps = {
   /** This computer has told of its AI tools. */
@@ -50,6 +52,7 @@ type MissingProps = {
 
 function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
   const t = useT();
+  const late = lateTool(useAi());
   if (aiReady && failed)
     return (
       <Notice
@@ -61,6 +64,7 @@ function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
     );
   if (!isKnown)
     return <Notice className="after-a-moment" title={t('onboarding.checkingConnections')} />;
+  if (!aiReady && late) return <Notice title={t('spoken.taskAwaitsAi', { name: late.name })} />;
   return (
     <Notice
       title={t('onboarding.connectAccounts')}
