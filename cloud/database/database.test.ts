@@ -1,4 +1,12 @@
-import { cpSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -141,7 +149,10 @@ test('nothing is left in a database that has the tables of another program', asy
 test('a data folder is opened by one process at a time, is private and keeps its data', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'data-'));
   const id = 'aaaaaaaa-0000-4000-8000-000000000003';
+  // Left by a first start that was killed.
+  mkdirSync(join(folder, 'database-unfinished', 'base'), { recursive: true });
   const first = await openDatabase({ kind: 'folder', folder });
+  expect(readdirSync(folder).sort()).toEqual(['database', 'running']);
   expect(statSync(join(folder, 'database')).mode & 0o077).toBe(0);
   await first.insertInto('workspaces').values({ id, name: 'Kept' }).execute();
   await expect(openDatabase({ kind: 'folder', folder })).rejects.toThrow('is in use by process');

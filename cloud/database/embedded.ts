@@ -1,24 +1,53 @@
-import { closeSync, existsSync, fsyncSync, openSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  realpathSync,
+  rmdirSync,
+  rmSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { PGlite, type PGliteOptions, types } from '@electric-sql/pglite';
 import { NodeFS } from '@electric-sql/pglite/nodefs';
 import type { PostgresPool, PostgresPoolClient } from 'kysely';
+import { moveSync } from '../../shared/move.ts';
 
 /**
  * Opens the embedded database in a folder, or in memory without one; a template is a database that was
  * dumped before. Its values have the types that the pool of a server gives.
  */
 export async function openEmbedded(folder?: string, template?: Blob): Promise<PGlite> {
-  const isThere = (file: string) => folder !== undefined && existsSync(join(folder, file));
-  // A new database would take the place of one that lacks only this. It was made before the other.
-  if (isThere('pg_hba.conf') && !isThere('PG_VERSION')) throw new Error('PG_VERSION is missing');
+  if (!folder) return start({ startParams: PASSING, ...(template && { loadDataDir: template }) });
+  const place = realpathSync(folder);
+  if (!existsSync(join(place, 'PG_VERSION'))) await makeDatabase(place);
+  return start({ fs: new LastingFolder(place), startParams: LASTING });
+}
+
+/**
+ * Makes it beside its folder, where it takes its place once it is complete. A folder that holds anything may have what is
+ * left of somebody’s data.
+ */
+async function makeDatabase(folder: string) {
+  if (readdirSync(folder).length) throw new Error('PG_VERSION is missing');
+  const unfinished = `${folder}-unfinished`;
+  rmSync(unfinished, { recursive: true, force: true });
+  // The database leaves its files open to everybody.
+  mkdirSync(unfinished, { mode: 0o700 });
+  const database = await start({ fs: new NodeFS(unfinished), startParams: PASSING });
+  await database.close();
+  // Windows moves nothing onto a folder.
+  rmdirSync(folder);
+  moveSync(unfinished, folder);
+}
+
+async function start(files: PGliteOptions): Promise<PGlite> {
   let reason = '';
   let isOpen = false;
   const options: PGliteOptions = {
-    ...(folder
-      ? { fs: new LastingFolder(folder), startParams: LASTING }
-      : { startParams: PASSING }),
-    ...(template ? { loadDataDir: template } : {}),
+    ...files,
     parsers: {
       [types.INT8]: Number,
       [types.DATE]: (text: string) => text,

@@ -27,9 +27,11 @@ test.skipIf(DATABASE_URL)(
     writeFileSync(inside('global/pg_control'), '');
     await refused('could not read file "global/pg_control"');
     writeFileSync(inside('global/pg_control'), control);
-    renameSync(inside('PG_VERSION'), inside('aside'));
+    // As a copy leaves it that was cut off.
+    const missing = ['PG_VERSION', 'pg_hba.conf', 'postgresql.conf'];
+    for (const name of missing) renameSync(inside(name), join(folder, name));
     await refused('PG_VERSION is missing');
-    renameSync(inside('aside'), inside('PG_VERSION'));
+    for (const name of missing) renameSync(join(folder, name), inside(name));
 
     const again = await open();
     const workspaces = again.selectFrom('workspaces').select('name');
