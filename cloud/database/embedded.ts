@@ -1,5 +1,7 @@
 import {
+  accessSync,
   closeSync,
+  constants,
   existsSync,
   fsyncSync,
   mkdirSync,
@@ -21,6 +23,8 @@ import { moveSync } from '../../shared/move.ts';
  */
 export async function openEmbedded(folder?: string, template?: Blob): Promise<PGlite> {
   if (!folder) return start({ startParams: PASSING, ...(template && { loadDataDir: template }) });
+  // What the embedded database says of a folder that is closed to it is no reason, or a wrong one.
+  accessSync(folder, constants.R_OK | constants.W_OK);
   const place = realpathSync(folder);
   if (!existsSync(join(place, 'PG_VERSION'))) await makeDatabase(place);
   return start({ fs: new LastingFolder(place), startParams: LASTING });
@@ -61,6 +65,8 @@ async function start(files: PGliteOptions): Promise<PGlite> {
   try {
     return await PGlite.create(options);
   } catch (error) {
+    // What its file system throws is no error, and has no message.
+    if (!(error instanceof Error)) reason ||= 'its files can’t be read or written';
     throw reason ? new Error(reason, { cause: error }) : error;
   } finally {
     isOpen = true;
