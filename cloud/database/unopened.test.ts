@@ -54,8 +54,6 @@ test.each([
   ['postgresql://ann:secret@%2Fvar%2Frun%2Fpostgresql/team', '“team” at /var/run/postgresql'],
   ['postgresql://ann@localhost/team?host=/run/pg&password=secret', '“team” at /run/pg'],
   ['socket:/run/pg?db=team&user=ann&password=secret', '“team” at /run/pg'],
-  ['postgresql://ann:1/secret@db.example/team', 'that DATABASE_URL names'],
-  ['postgresql://ann:secret#1@db.example/team', 'that DATABASE_URL names'],
   ['host=db.example user=ann password=secret', 'that DATABASE_URL names'],
 ])('%s is told as the database %s', (address, name) => {
   const { message } = unopened({ kind: 'server', address }, new Error('It broke.'));
@@ -63,3 +61,13 @@ test.each([
     `The database ${name} can’t be opened (It broke), and its data is untouched: ${HELP}`,
   );
 });
+
+test.each(['1/secret', '99?host=secret', '12#secret', 'secret/1'])(
+  'nothing of the password %s is told, but how it must be written',
+  async (password) => {
+    const address = `postgresql://ann:${password}@localhost:1/team`;
+    await expect(openDatabase({ kind: 'server', address })).rejects.toThrow(
+      /^The database that DATABASE_URL names can’t be opened \(E[A-Z_]+: in its password, [^a-z]+ must be written as %2F %3F %23\), and/,
+    );
+  },
+);

@@ -16,8 +16,10 @@ const HELP = 'start the service again, restore a backup, or name another databas
 /** For whoever starts the service. Whatever fails before the database is open has changed nothing that it holds. */
 export function unopened(place: DatabasePlace, error: unknown): Error {
   const help = (error instanceof Unusable && error.help) || HELP;
+  const isQuotable = error instanceof Unusable || place.kind !== 'server' || isWhole(place.address);
+  const reason = isQuotable ? reasonOf(error) : codeOf(error);
   return new Error(
-    `The database ${nameOf(place)} can’t be opened (${reasonOf(error)}), and its data is untouched: ${help}.`,
+    `The database ${nameOf(place)} can’t be opened (${reason}), and its data is untouched: ${help}.`,
     { cause: error },
   );
 }
@@ -33,12 +35,19 @@ function serverOf(address: string) {
     const { host, port, database = '' } = new pg.Client(address);
     const server = host.startsWith('/') ? host : `${host}:${port}`;
     // Of an address that is written otherwise than it must be, a part of the password may be taken for these.
-    if (/^[\p{L}\p{N}._-]+$/u.test(database)) return `“${database}” at ${server}`;
+    if (isWhole(address) && /^[\p{L}\p{N}._-]+$/u.test(database))
+      return `“${database}” at ${server}`;
   } catch {
     // It is no address.
   }
   return 'that DATABASE_URL names';
 }
+
+/** Whether no password can have been cut off at one of these characters, and its rest been taken for something else. */
+const isWhole = (address: string) => !/\/\/[^/?#]*[/?#].*@/.test(address);
+
+const codeOf = (error: unknown) =>
+  `${(error as NodeJS.ErrnoException).code ?? 'Error'}: in its password, / ? # must be written as %2F %3F %23`;
 
 /** Of several addresses that a name stands for, each has failed. */
 function reasonOf(error: unknown): string {
