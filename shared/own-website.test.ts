@@ -119,3 +119,17 @@ test.skipIf(process.platform === 'win32').each(CASES)(
     expect(isHeld ? (isOther ? 'copied' : 'own') : isOther && 'another').toBe(whose);
   },
 );
+
+test.skipIf(process.platform === 'win32')(
+  'a link whose name no list can hold is not taken for what has the first part of it',
+  () => {
+    const home = realpathSync(mkdtempSync(join(tmpdir(), 'account-')));
+    for (const folder of ['site/cakes', 'shared'])
+      mkdirSync(join(home, folder), { recursive: true });
+    for (const name of ['bread', 'cakes\told', 'cakes\nnew'])
+      symlinkSync('../shared', join(home, 'site', name));
+    const options = { cwd: join(home, 'site'), env: { ...process.env, HOME: home } };
+    const said = execFileSync('sh', ['-c', `wp() { :; }\n${LINK_COMMANDS}`], options).toString();
+    expect(linksIn(said)?.linked).toEqual([{ path: 'bread', place: join(home, 'shared') }]);
+  },
+);

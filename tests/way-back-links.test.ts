@@ -60,6 +60,11 @@ test('a link out of the folder keeps the words of the one that is there, where t
     path: `wp-content/${name}`,
     place: join(account, place),
   }));
+  // Older backups took one with a tab in its name for two names.
+  const cakes = 'website/wp-content/cakes/cake.jpg';
+  write(`backup/${cakes}`, 'cakes');
+  files.push({ path: cakes, sha256: hashOf('cakes') });
+  linked.push({ path: 'wp-content/cakes', place: `old\t${account}/older` });
   const receipt = {
     files,
     places: { folder: join(account, 'website'), linked },
@@ -72,6 +77,7 @@ test('a link out of the folder keeps the words of the one that is there, where t
       cwd: home,
       env: { ...process.env, HOME: home },
       encoding: 'utf8',
+      timeout: 120_000,
     });
 
   // For another website the same words lead elsewhere.
@@ -87,6 +93,7 @@ test('a link out of the folder keeps the words of the one that is there, where t
     expect(readlinkSync(join(content, name))).toBe(isKept ? now : join(account, place));
     expect(readFileSync(join(content, name, 'cake.jpg'), 'utf8')).toBe(name);
   }
+  expect(readFileSync(join(account, cakes), 'utf8')).toBe('cakes');
 });
 
 test.runIf(hasWholeWebsite)(

@@ -9,7 +9,7 @@ fixed() {
 
 # Not another account’s. PLACE
 movable() {
-  local folder=$1 within
+  local folder=/$1 within # so that going up comes to an end
   until folder=${folder%/*} && [ -d "$folder/" ]; do :; done
   [ -w "$folder/" ] && { [ ! -d "$1" ] || [ -L "$1" ] || [ -w "$1" ] || [ -O "$1" ]; } || lack "This account may not replace $1."
   [ ! -d "$1" ] || ! changes_disk "$1" || while IFS= read -r within; do

@@ -35,6 +35,9 @@ $is_theirs = function ( $place ) use ( $former, $to, $here ) {
 		( $now === $place || 0 === strpos( "$now/", "$former/" ) );
 };
 $can_be = function ( $place ) {
+	if ( "/" !== $place[0] ) {
+		return false; // what an older list of links made of a name with a tab
+	}
 	while ( ! file_exists( $place ) ) {
 		$place = dirname( $place );
 	}
