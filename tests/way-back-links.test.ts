@@ -115,10 +115,28 @@ test.runIf(hasWholeWebsite)(
       symlinkSync(place, join(release, path));
     }
     writeFileSync(join(home, 'shared/uploads/bread.jpg'), 'bread');
+    const settings = join(home, 'shared/wp-config.php');
+    const changeSettings = (from: string | RegExp, to: string) =>
+      writeFileSync(settings, readFileSync(settings, 'utf8').replace(from, to));
+    changeSettings('$table_prefix', "require __DIR__ . '/keys.php';\n$table_prefix");
+    writeFileSync(join(home, 'shared/keys.php'), '<?php');
     await website.backUp(async () => 'Restored elsewhere.');
-    await done(website.run('rm wp-login.php wp-content/uploads/bread.jpg'));
-    expect(await website.bring()).toMatchObject({ code: 0 });
-    expect(existsSync(join(release, 'wp-login.php'))).toBe(true);
+    // Only the backup's settings can be read, or only those of now open the database.
+    for (const damage of [
+      async () => changeSettings(';', ''),
+      async () => {
+        await website.wp('db query', "SET PASSWORD = PASSWORD('newer')");
+        changeSettings(/(?<='DB_PASSWORD', ')[^']*/, 'newer');
+      },
+    ]) {
+      await done(website.run('rm wp-login.php wp-content/uploads/bread.jpg'));
+      await damage();
+      expect(await website.bring()).toMatchObject({
+        code: 0,
+        output: expect.stringMatching(/^https:\S+ is as the backup has it\..*$/),
+      });
+      expect(existsSync(join(release, 'wp-login.php'))).toBe(true);
+    }
 
     const moved = `${home}-moved`;
     renameSync(home, moved);

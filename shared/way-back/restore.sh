@@ -109,6 +109,7 @@ restore() {
   if [ ! "$only" ]; then
     # Its settings may read what lies beside its folder.
     if [ "$undo" ]; then login_in_settings >"$new/own"; else
+      lead_to_settings
       ln -s "$(dirname "$to")"/* "$new/" 2>/dev/null || true
       cd "$new/website"
       cd "./$(own_wordpress "$new/receipt")"
@@ -118,6 +119,7 @@ restore() {
     for_client "$new/own" >"$login"
     plan_tables
     [ "$undo" ] || { demand_free && before=$(address_now); }
+    lead_to_place
     cd "$to"
   fi
   look

@@ -94,8 +94,9 @@ function load_settings() {
 		fail( "'wp-config.php' not found.\nEither create one manually or use `wp config create`." );
 	}
 	$text = preg_replace( '/^\s*<\?php|require_once.*wp-settings\.php.*$/m', '', $text );
-	// Else they would name this program.
-	$text = strtr( $text, array( '__DIR__' => var_export( dirname( settings_file() ), true ), '__FILE__' => var_export( settings_file(), true ) ) );
+	// Else they would name this program. As in PHP, no link is a part of them.
+	$file = realpath( settings_file() );
+	$text = strtr( $text, array( '__DIR__' => var_export( dirname( $file ), true ), '__FILE__' => var_export( $file, true ) ) );
 	if ( ! defined( 'ABSPATH' ) ) {
 		define( 'ABSPATH', WEBSITE . '/' );
 	}
