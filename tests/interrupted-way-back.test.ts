@@ -1,5 +1,12 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { signalCommand } from '../cloud/website-server/commands.ts';
@@ -201,6 +208,7 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     expect(await files()).toBe(former);
     expect(await cutOffAt(`${work}/replaced`)).toBe(false);
     expect(await files()).not.toBe(former);
+    expect(readlinkSync(join(website.siteFolder, 'recipes'))).toBe('../shared/recipes');
     await expect.poll(hidden, PATIENTLY).toBe('');
     // Those that were put back may still be on their way out.
     const all = readdirSync(work).filter((name) => name.startsWith('replaced-'));

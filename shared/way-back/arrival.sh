@@ -68,7 +68,7 @@ $way     = function ( $path, $place ) use ( $held, &$outside ) {
 	}
 	$link = "$folder/" . ltrim( substr( $path, strlen( $part ) ), "/" );
 	if ( 0 !== strpos( "$place/", "$folder/" ) ) {
-		$outside .= "$link\n";
+		$outside .= "$link\t" . @readlink( $link ) . "\n";
 		return $place;
 	}
 	$from = explode( "/", dirname( $link ) );

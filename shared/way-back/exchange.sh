@@ -46,12 +46,15 @@ exchange_files() {
 }
 
 # A link that leads out of its folder comes with a full path, which ends where the folders around both get another name. The one
-# that it replaces may lead to the same place in its own words, and then stays.
+# that it replaces may lead to the same place in its own words, and then stays. Once the website is back, nobody would make up
+# for this.
 keep_links() {
-  local link
-  while IFS= read -r link; do
-    if [ -L "$kept$link" ] && (cd "${link%/*}" && [ "$(readlink "$kept$link")" -ef "$link" ]); then
-      cp -aT -- "$kept$link" "$link$half" && mv -fT -- "$link$half" "$link"
+  local link words
+  while IFS="	" read -r link words; do
+    if [ "$words" ] && (cd "${link%/*}" && [ "$words" -ef "$link" ]); then
+      ln -sT -- "$words" "$link$half"
+      chown -h --reference="$link" -- "$link$half" 2>/dev/null
+      mv -fT -- "$link$half" "$link"
     fi
   done <"$new/outside"
 }

@@ -128,6 +128,7 @@ restore() {
   lay_beside
   [ "$only" ] || { close_website; exchange_tables; }
   exchange_files
+  [ "$undo" ] || keep_links || true
   leave_own
   [ "$only$undo" ] || lead_here
   echo "${TRELLANE_CHANNEL-}" >"$kept/done"
@@ -135,7 +136,6 @@ restore() {
   trap "" HUP INT TERM PIPE # from here on it is back
   open_again
   carry_away && rm "$work/under-way"
-  [ "$undo" ] || keep_links
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away
