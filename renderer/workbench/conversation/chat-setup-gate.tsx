@@ -53,6 +53,9 @@ type MissingProps = {
 function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
   const t = useT();
   const late = lateTool(useAi());
+  const withoutAi = late
+    ? t('spoken.taskAwaitsAi', { name: late.name })
+    : t('onboarding.aiRequired');
   if (aiReady && failed)
     return (
       <Notice
@@ -64,11 +67,10 @@ function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
     );
   if (!isKnown)
     return <Notice className="after-a-moment" title={t('onboarding.checkingConnections')} />;
-  if (!aiReady && late) return <Notice title={t('spoken.taskAwaitsAi', { name: late.name })} />;
   return (
     <Notice
       title={t('onboarding.connectAccounts')}
-      text={aiReady ? t('onboarding.githubRequired') : t('onboarding.aiRequired')}
+      text={aiReady ? t('onboarding.githubRequired') : withoutAi}
       button={t('settings.AccountSettingsConnections')}
       onClick={onSetup}
     />
