@@ -111,14 +111,6 @@ export const TRUTHS: readonly Truth[] = [
         .map(({ chat, hosting }) => `on ${hosting}, from ${chat}`),
   },
   {
-    sentence: 'What repeats has somebody who may do it.',
-    against: ({ schedules, may }) =>
-      schedules
-        .filter(({ status }) => status === 'active')
-        .filter(({ runBy, site }) => !runBy.some((person) => may(person, 'work', site)))
-        .map(({ name }) => name),
-  },
-  {
     sentence: 'What a schedule has queued waits for whoever runs it.',
     against: ({ schedules }) =>
       schedules
