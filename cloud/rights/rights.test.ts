@@ -213,6 +213,11 @@ const REPEATING_CASES: readonly Case[] = [
     schedule: entry,
     body: { revision: 1, action: 'run', requestId: entry },
   }),
+  refusal(
+    scheduleRequests.takeOver,
+    { reviewer: 403, guest: 403, stranger: 404 },
+    { org, body: { from: entry, deviceId: entry, selection } },
+  ),
   refusal(websiteAgentRequests.list, { stranger: 404 }, { org }),
   refusal(websiteAgentRequests.ofWebsite, ownerOnly, ofAgent),
   refusal(websiteAgentRequests.save, ownerOnly, {

@@ -5,11 +5,14 @@ import type { Routes } from '../http/route.ts';
 import { type Access, atLeast, demandWork, inWorkspace } from '../rights/index.ts';
 import {
   actOnSchedule,
+  awayComputers,
   ownSchedules,
   planReviews,
   savedSchedules,
   saveSchedule,
+  takeOverSchedules,
 } from '../schedules/index.ts';
+import { successorOf } from '../website-agents/index.ts';
 
 export const scheduleRoutes: Routes<typeof scheduleRequests> = {
   plan: inWorkspace('edit', async ({ database, user, access, body }) => {
@@ -22,9 +25,11 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
   list: inWorkspace('see', async ({ database, user, access, query: { siteId } }) => {
     const sites = await sitesOf(database, access, siteId);
     const { workspaceId } = access;
+    const reader = { workspaceId, userId: user.id };
     return {
-      schedules: await savedSchedules(database, { workspaceId, userId: user.id }, sites),
+      schedules: await savedSchedules(database, reader, sites),
       own: await ownSchedules(database, workspaceId, [...sites.keys()], user.id),
+      ...(!siteId && { away: await awayComputers(database, reader, sites) }),
     };
   }),
 
@@ -52,6 +57,12 @@ export const scheduleRoutes: Routes<typeof scheduleRequests> = {
     const scheduleId = parts.schedule;
     await actOnSchedule(request, { workspaceId, userId: user.id, scheduleId }, body);
     return {};
+  }),
+
+  takeOver: inWorkspace('edit', async ({ database, user, access, body }) => {
+    const caller = { workspaceId: access.workspaceId, userId: user.id };
+    const successor = await successorOf(database, caller, body);
+    return takeOverSchedules(database, await sitesOf(database, access), successor, body.from);
   }),
 };
 

@@ -1,5 +1,6 @@
 import type { websiteAgentRequests } from '../../shared/cloud/index.ts';
 import { CHAT_FIELDS, chatRecord } from '../base/records.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
 import { inWorkspace, siteInUse } from '../rights/index.ts';
 import {
@@ -9,6 +10,7 @@ import {
   agentCatalog,
   runAgentOnce,
   saveAgent,
+  successorOf,
   takeOverAgent,
 } from '../website-agents/index.ts';
 
@@ -34,9 +36,12 @@ export const websiteAgentRoutes: Routes<typeof websiteAgentRequests> = {
     return {};
   }),
 
-  takeOver: inWorkspace('edit', ({ database, body, ...request }) =>
-    takeOverAgent(database, placeOf(request), body),
-  ),
+  takeOver: inWorkspace('edit', async ({ database, body, ...request }) => {
+    const place = placeOf(request);
+    if (!(await takeOverAgent(database, place, await successorOf(database, place, body))))
+      throw new Refusal(409, 'Set up this agent and choose who runs it first.');
+    return {};
+  }),
 
   openSetupChat: inWorkspace('edit', async ({ database, user, access, parts }) => {
     const { name } = agentById(parts.agent);

@@ -5,3 +5,4 @@ export { ownSchedules } from './own.ts';
 export { planReviews } from './planned.ts';
 export { savedScheduleRows } from './rows.ts';
 export { actOnSchedule, savedSchedules, saveSchedule } from './saved.ts';
+export { awayComputers, takeOverSchedules } from './take-over.ts';

@@ -270,7 +270,7 @@ export const activateAgent = (
 
 export const lockedInstance = (
   open: Database,
-  { siteId, agentId }: AgentOfWebsite,
+  { siteId, agentId }: Pick<AgentOfWebsite, 'siteId' | 'agentId'>,
 ): Promise<Row<'site_agents'> | undefined> =>
   open
     .selectFrom('site_agents')

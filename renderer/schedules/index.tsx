@@ -17,6 +17,7 @@ import {
   useSelectedWebsite,
   useWorkspace,
 } from '../window/index.ts';
+import { AwayComputers } from './away-computers.tsx';
 import { OwnSchedules } from './own-schedules.tsx';
 import { orderOf, ScheduleEditor, type ScheduleTarget } from './schedule-editor.tsx';
 import { isOnline, nextRun, ScheduleRow } from './schedule-row.tsx';
@@ -138,6 +139,16 @@ function ScheduleList({ siteId }: { siteId: string | undefined }) {
         <p role="status" className="text-muted">
           {notice}
         </p>
+      )}
+      {value?.away && here && mayCreate && thisComputer().runsAi && (
+        <AwayComputers
+          computers={value.away}
+          here={here}
+          onTakenOver={(told) => {
+            setNotice(told);
+            reload();
+          }}
+        />
       )}
       {!value && !error && <Loading>{t('actions.projectSchedules4')}</Loading>}
       {isEmpty && (

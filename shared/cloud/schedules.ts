@@ -107,6 +107,16 @@ const ownSchedule = z.object({
 });
 export type OwnSchedule = z.infer<typeof ownSchedule>;
 
+/** One of whoever reads this that nobody has heard of for a while. */
+const awayComputer = z.object({
+  device_id: z.string(),
+  name: z.string(),
+  seen_at: time,
+  /** So many would run there, or wait for it. */
+  schedules: z.number(),
+});
+export type AwayComputer = z.infer<typeof awayComputer>;
+
 export const scheduleAction = z.enum(['run', 'remove', 'pause', 'resume']);
 export type ScheduleAction = z.infer<typeof scheduleAction>;
 
@@ -140,7 +150,12 @@ export const scheduleRequests = {
   }),
   list: request('GET', '/api/workspaces/{org}/workflow/schedules', {
     query: z.strictObject({ siteId: id.optional() }),
-    answer: z.object({ schedules: z.array(workflowSchedule), own: z.array(ownSchedule) }),
+    answer: z.object({
+      schedules: z.array(workflowSchedule),
+      own: z.array(ownSchedule),
+      /** Where another computer of theirs can take over. Of all websites alone. */
+      away: z.array(awayComputer).optional(),
+    }),
   }),
   save: request('POST', '/api/workspaces/{org}/workflow/schedules', {
     body: savedSchedule,
@@ -148,6 +163,16 @@ export const scheduleRequests = {
   }),
   act: request('POST', '/api/workspaces/{org}/workflow/schedules/{schedule}', {
     body: z.strictObject({ revision, action: scheduleAction, requestId: id }),
+  }),
+  /** Has a computer of the caller do all that repeats on another one of theirs. Each keeps its AI, where that is there, too. */
+  takeOver: request('POST', '/api/workspaces/{org}/workflow/computer', {
+    body: z.strictObject({ from: id, deviceId: id, selection }),
+    answer: z.object({
+      /** That are not there, so that the given one does their work. */
+      models: z.array(z.string()),
+      /** The websites on which the caller may not work now, so that theirs stay with the other computer. */
+      left: z.array(z.string()),
+    }),
   }),
 };
 

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import {
   actionRequests,
+  editsWorkspace,
   scheduleRequests,
   skillRequests,
   websiteAgentRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import { type Action, lookAround, type Schedule, type Website } from '../now.ts';
-import type { Computer } from '../world.ts';
+import { type Action, lookAround, type Member, type Schedule, type Website } from '../now.ts';
+import type { Computer, Person } from '../world.ts';
 import { SELECTION, step } from './step.ts';
 
 const inUse = ({ websites }: { websites: readonly Website[] }) =>
@@ -16,6 +17,9 @@ const inUse = ({ websites }: { websites: readonly Website[] }) =>
 /** The computer on which somebody plans work. */
 const ownOf = (computers: readonly Computer[], personId: string) =>
   computers.find(({ person }) => person.id === personId)?.deviceId ?? '';
+
+const lastOf = (computers: readonly Computer[], person: Person) =>
+  computers.findLast((one) => one.person === person)?.deviceId ?? '';
 
 /** What repeats by itself. */
 export const SCHEDULES = [
@@ -81,7 +85,7 @@ export const SCHEDULES = [
           target: { kind, id: target_id },
           cadence,
           timezone: schedule.timezone,
-          deviceId: world.computers.findLast((one) => one.person === person)?.deviceId ?? '',
+          deviceId: lastOf(world.computers, person),
           selection: SELECTION,
           enabled: schedule.status === 'active',
           requestId: randomUUID(),
@@ -191,10 +195,21 @@ export const SCHEDULES = [
       world.ask(person, websiteAgentRequests.takeOver, {
         ...{ org: thing.org, site: thing.id, agent: 'agent-security' },
         body: {
-          deviceId: world.computers.findLast((one) => one.person === person)?.deviceId ?? '',
+          deviceId: lastOf(world.computers, person),
           selection: SELECTION,
         },
       }),
+  }),
+  step<Member>({
+    name: 'has their last computer do all that repeats on their first one',
+    to: ({ members }) => members,
+    expected: ({ role }) => (editsWorkspace({ role }) ? 'done' : 'refused'),
+    does({ world, person, thing: { org } }) {
+      const from = ownOf(world.computers, person.id);
+      const deviceId = lastOf(world.computers, person);
+      const body = { from, deviceId, selection: SELECTION };
+      return world.ask(person, scheduleRequests.takeOver, { org, body });
+    },
   }),
   step<Website>({
     name: 'wants an agent each month, before anybody runs it, at',
