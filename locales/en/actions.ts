@@ -658,7 +658,7 @@ export default {
     'Your computer {computer} was last heard of on {time}. {count} schedules are set to run there.',
   runAllHere: 'Run all on this computer',
   ranAllHere: 'What was set to run on {computer} now runs on this computer.',
-  ranAllOtherAi: 'This computer does not have {models}. What used that works with {model} now.',
+  ranAllOtherAi: 'It does not offer {models}, and uses {model} instead.',
   ranAllLeft: 'Not changed, as you can’t work on these websites now: {websites}.',
   looksAtWebsite: 'Looking at the website',
   failedRounds: 'Schedules that could not run',
