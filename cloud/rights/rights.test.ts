@@ -216,7 +216,7 @@ const REPEATING_CASES: readonly Case[] = [
   refusal(
     scheduleRequests.takeOver,
     { reviewer: 403, guest: 403, stranger: 404 },
-    { org, body: { from: entry, deviceId: entry, selection } },
+    { org, body: { from: { userId: entry, deviceId: entry }, deviceId: entry, selection } },
   ),
   refusal(websiteAgentRequests.list, { stranger: 404 }, { org }),
   refusal(websiteAgentRequests.ofWebsite, ownerOnly, ofAgent),

@@ -38,7 +38,8 @@ export const websiteAgentRoutes: Routes<typeof websiteAgentRequests> = {
 
   takeOver: inWorkspace('edit', async ({ database, body, ...request }) => {
     const place = placeOf(request);
-    if (!(await takeOverAgent(database, place, await successorOf(database, place, body))))
+    const successor = await successorOf(database, place, body);
+    if (!(await takeOverAgent(database, place, successor, { userId: place.userId })))
       throw new Refusal(409, 'Set up this agent and choose who runs it first.');
     return {};
   }),

@@ -4,6 +4,7 @@ import {
   attemptRequests,
   type RunnerPolicy,
   scheduleRequests,
+  teamRequests,
   websiteAgentRequests,
 } from '../../shared/cloud/index.ts';
 import { desktop, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
@@ -70,8 +71,11 @@ const leave = (deviceId: string) =>
     .execute();
 const away = async (person = robin) =>
   (await person.ask(scheduleRequests.list, { org, query: {} })).away;
-const press = (person = robin, from = old, deviceId = now) =>
-  person.ask(scheduleRequests.takeOver, { org, body: { from, deviceId, selection: chosen } });
+const press = (person = robin, device = old, deviceId = now, { user } = person) =>
+  person.ask(scheduleRequests.takeOver, {
+    org,
+    body: { from: { userId: user.id, deviceId: device }, deviceId, selection: chosen },
+  });
 
 const runnerOf = (person: Person) => (deviceId: string, model: string) => ({
   userId: person.user.id,
@@ -135,7 +139,7 @@ test('a new laptop makes the rounds on forty websites after one press, and each 
       next_due,
     ]);
   const planned = await dates();
-  const offered = (await away())?.map(({ device_id, schedules }) => [device_id, schedules]);
+  const offered = (await away())?.map(({ deviceId, schedules }) => [deviceId, schedules]);
   expect(new Map(offered as [string, number][])).toEqual(
     new Map([
       [old, 40],
@@ -149,7 +153,7 @@ test('a new laptop makes the rounds on forty websites after one press, and each 
   expect(new Set([...first.models, ...second.models])).toEqual(new Set(['retired']));
   for (const { site, runners } of expected)
     expect([site.name, await runnersAt(site.id)]).toEqual([site.name, runners[1]]);
-  expect(await away()).toMatchObject([{ device_id: office, schedules: 1 }]);
+  expect(await away()).toMatchObject([{ deviceId: office, schedules: 1 }]);
   expect(await dates()).toEqual(planned);
 });
 
@@ -217,4 +221,20 @@ test('what waits for the former laptop goes along, and what its person may not c
   expect(await away()).toMatchObject([{ schedules: 1 }]);
   expect(await press()).toEqual({ models: [], left: [] });
   expect(await runnersAt(closed)).toMatchObject([{ deviceId: now }]);
+});
+
+test('the rounds of somebody who has left go on with whoever takes them over', async () => {
+  const [bakery, cafe] = sites.map(({ id }) => id) as [string, string];
+  const ed = await cloud.editorOf({ org, site: bakery }, 'ed@example.com');
+  await cloud.share({ org, site: cafe }, ed);
+  const studio = randomUUID();
+  await claim(ed, studio);
+  for (const site of [bakery, cafe]) await makesRounds(site, [runnerOf(ed)(studio, 'quick')]);
+  expect(await away()).toEqual([]);
+  await june.ask(teamRequests.removeMember, { org, user: ed.user.id });
+  expect(await away()).toMatchObject([{ deviceId: studio, left: 'ed', schedules: 2 }]);
+  await press(robin, studio, now, ed);
+  for (const site of [bakery, cafe])
+    expect(await runnersAt(site)).toEqual([runnerOf(robin)(now, 'quick')]);
+  expect(await away()).toEqual([]);
 });

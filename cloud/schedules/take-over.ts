@@ -3,7 +3,8 @@ import type { AwayComputer } from '../../shared/cloud/index.ts';
 import { computersOf, moveScheduled, obstacleTo } from '../actions/index.ts';
 import { type Database, transaction } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
-import { type Successor, takeOverAgent } from '../website-agents/index.ts';
+import { readAccess } from '../rights/index.ts';
+import { type Former, type Successor, takeOverAgent } from '../website-agents/index.ts';
 
 /** Those that a person sees, and whether they may change work there. */
 type Sites = ReadonlyMap<string, { canManage: boolean }>;
@@ -11,10 +12,10 @@ type Sites = ReadonlyMap<string, { canManage: boolean }>;
 const managedIn = (sites: Sites) =>
   [...sites].flatMap(([id, { canManage }]) => (canManage ? [id] : []));
 
-/** What repeats on one computer of a person for those websites, alone or beside other runners. */
+/** What repeats on a computer for those websites, alone or beside other runners. */
 const schedulesOn = (
   database: Database,
-  { userId, deviceId }: { userId: string; deviceId: string },
+  { userId, deviceId }: Required<Former>,
   siteIds: readonly string[],
 ) =>
   database
@@ -35,46 +36,55 @@ const schedulesOn = (
       ]),
     );
 
-/** The person's computers that nobody has heard of for a while, with what would run there on those websites. */
+/**
+ * The person's own computers that nobody has heard of for a while, and those of everybody who has left the workspace, with
+ * what is set to run there.
+ */
 export async function awayComputers(
   database: Database,
   { workspaceId, userId }: { workspaceId: string; userId: string },
   sites: Sites,
 ): Promise<Sendable<AwayComputer>[]> {
   const computers = await computersOf(database, workspaceId);
-  const away = computers.filter(({ user_id, device_id: deviceId }) => {
-    const worker = { userId, deviceId, selection: null };
-    return user_id === userId && obstacleTo([worker], computers)?.reason === 'away';
-  });
   const found = await Promise.all(
-    away.map(async ({ device_id, name, seen_at }) => {
-      const computer = { userId, deviceId: device_id };
+    computers.map(async ({ user_id, device_id, name, seen_at }) => {
+      const computer = { userId: user_id, deviceId: device_id };
+      const isOwn = user_id === userId;
+      const isThere = isOwn
+        ? obstacleTo([{ ...computer, selection: null }], computers)?.reason !== 'away'
+        : await readAccess(database, workspaceId, user_id);
+      if (isThere) return [];
       const { schedules } = await schedulesOn(database, computer, managedIn(sites))
         .select(({ fn }) => fn.countAll<number>().as('schedules'))
         .where('status', '=', 'active')
         .where('next_due', 'is not', null)
         .executeTakeFirstOrThrow();
-      return { device_id, name, seen_at, schedules: Number(schedules) };
+      const { name: person } = await database
+        .selectFrom('users')
+        .select('name')
+        .where('id', '=', user_id)
+        .executeTakeFirstOrThrow();
+      const told = { ...computer, name, seen_at, schedules: Number(schedules) };
+      return [isOwn ? told : { ...told, left: person }];
     }),
   );
-  return found.filter(({ schedules }) => schedules);
+  return found.flat().filter(({ schedules }) => schedules);
 }
 
-/** Has another computer of a person do all that repeats on their former one, also what is paused and what still waits there. */
+/** Has a computer do all that repeats on a former one, also what is paused and what still waits there. */
 export async function takeOverSchedules(
   database: Database,
   sites: Sites,
   successor: Successor,
-  from: string,
+  former: Required<Former>,
 ) {
-  const former = { userId: successor.userId, deviceId: from };
   const schedules = await schedulesOn(database, former, managedIn(sites))
     .select(['schedules.id', 'schedules.site_id', 'agent_id'])
     .execute();
   // Each by itself, as others may save them at this moment.
   for (const { id, site_id: siteId, agent_id: agentId } of schedules)
-    if (agentId) await takeOverAgent(database, { siteId, agentId }, successor, from);
-    else await takeOverSchedule(database, id, successor, from);
+    if (agentId) await takeOverAgent(database, { siteId, agentId }, successor, former);
+    else await takeOverSchedule(database, id, successor, former);
   const left = await database
     .selectFrom('websites')
     .select('name')
@@ -88,24 +98,28 @@ const takeOverSchedule = (
   database: Database,
   id: string,
   { userId, deviceId, aiFor }: Successor,
-  from: string,
+  former: Required<Former>,
 ) =>
   transaction(database, async (open) => {
     const known = await open
       .selectFrom('schedules')
       .selectAll()
       .where('id', '=', id)
-      .where('user_id', '=', userId)
-      .where('device_id', '=', from)
+      .where('user_id', '=', former.userId)
+      .where('device_id', '=', former.deviceId)
       .forUpdate()
       .executeTakeFirst();
     if (!known?.selection) return;
     const selection = aiFor(known.selection);
     await moveScheduled(open, known, { userId, deviceId, selection });
-    const moved = { device_id: deviceId, selection: JSON.stringify(selection) };
     await open
       .updateTable('schedules')
-      .set({ ...moved, revision: known.revision + 1 })
+      .set({
+        user_id: userId,
+        device_id: deviceId,
+        selection: JSON.stringify(selection),
+        revision: known.revision + 1,
+      })
       .where('id', '=', id)
       .execute();
   });

@@ -18,11 +18,11 @@ export function AwayComputers({ computers, here, onTakenOver }: AwayComputersPro
   const { orgId } = useWorkspace();
   const { selection: chosen, usable } = useAi();
   const { isBusy, failure, operate } = useOperation();
-  const takeOver = ({ device_id: from, name: computer }: AwayComputer) =>
+  const takeOver = ({ userId, deviceId, name: computer }: AwayComputer) =>
     operate(async () => {
       const selection = await usable(chosen);
       if (!selection) throw new Error(t('actions.projectSchedules39'));
-      const body = { from, deviceId: here, selection };
+      const body = { from: { userId, deviceId }, deviceId: here, selection };
       const answer = await ask(scheduleRequests.takeOver, { org: orgId, body });
       tellActionsChanged(orgId);
       onTakenOver(noticeOf({ computer, model: selection.model, ...answer }));
@@ -31,17 +31,11 @@ export function AwayComputers({ computers, here, onTakenOver }: AwayComputersPro
     <>
       <Failure text={failure} />
       {computers
-        .filter(({ device_id, schedules }) => device_id !== here && schedules > 1)
+        .filter(({ deviceId, left, schedules }) => (left || deviceId !== here) && schedules > 1)
         .map((computer) => (
-          <Alert key={computer.device_id} role="note">
+          <Alert key={`${computer.userId} ${computer.deviceId}`} role="note">
             <AlertDescription className="wrap-anywhere flex flex-wrap items-center gap-2">
-              <p className="flex-[1_1_300px]">
-                {t('actions.awayComputer', {
-                  computer: computer.name,
-                  time: formatDateTime(computer.seen_at),
-                  count: computer.schedules,
-                })}
-              </p>
+              <p className="flex-[1_1_300px]">{sentence(computer)}</p>
               <Button
                 variant="outline"
                 size="sm"
@@ -55,6 +49,11 @@ export function AwayComputers({ computers, here, onTakenOver }: AwayComputersPro
         ))}
     </>
   );
+}
+
+function sentence({ name: computer, seen_at, left, schedules: count }: AwayComputer) {
+  if (left) return t('actions.computerOfLeft', { person: left, computer, count });
+  return t('actions.awayComputer', { computer, time: formatDateTime(seen_at), count });
 }
 
 type TakenOver = { computer: string; model: string; models: string[]; left: string[] };

@@ -107,12 +107,14 @@ const ownSchedule = z.object({
 });
 export type OwnSchedule = z.infer<typeof ownSchedule>;
 
-/** One of whoever reads this that nobody has heard of for a while. */
-const awayComputer = z.object({
-  device_id: z.string(),
+const computer = z.strictObject({ userId: id, deviceId: id });
+/** One of whoever reads this that nobody has heard of for a while, or of somebody who has left the workspace. */
+const awayComputer = computer.extend({
   name: z.string(),
   seen_at: time,
-  /** So many would run there, or wait for it. */
+  /** Whose it is, where they have left. */
+  left: z.string().optional(),
+  /** So many are set to run there. */
   schedules: z.number(),
 });
 export type AwayComputer = z.infer<typeof awayComputer>;
@@ -153,7 +155,7 @@ export const scheduleRequests = {
     answer: z.object({
       schedules: z.array(workflowSchedule),
       own: z.array(ownSchedule),
-      /** Where another computer of theirs can take over. Of all websites alone. */
+      /** From which another one can take over. Of all websites alone. */
       away: z.array(awayComputer).optional(),
     }),
   }),
@@ -164,13 +166,13 @@ export const scheduleRequests = {
   act: request('POST', '/api/workspaces/{org}/workflow/schedules/{schedule}', {
     body: z.strictObject({ revision, action: scheduleAction, requestId: id }),
   }),
-  /** Has a computer of the caller do all that repeats on another one of theirs. Each keeps its AI, where that is there, too. */
+  /** Has a computer of the caller do all that repeats on a former one. Each keeps its AI, where that is there, too. */
   takeOver: request('POST', '/api/workspaces/{org}/workflow/computer', {
-    body: z.strictObject({ from: id, deviceId: id, selection }),
+    body: z.strictObject({ from: computer, deviceId: id, selection }),
     answer: z.object({
       /** That are not there, so that the given one does their work. */
       models: z.array(z.string()),
-      /** The websites on which the caller may not work now, so that theirs stay with the other computer. */
+      /** The websites on which the caller may not work now, so that theirs stay there. */
       left: z.array(z.string()),
     }),
   }),

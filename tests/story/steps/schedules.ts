@@ -205,7 +205,7 @@ export const SCHEDULES = [
     to: ({ members }) => members,
     expected: ({ role }) => (editsWorkspace({ role }) ? 'done' : 'refused'),
     does({ world, person, thing: { org } }) {
-      const from = ownOf(world.computers, person.id);
+      const from = { userId: person.id, deviceId: ownOf(world.computers, person.id) };
       const deviceId = lastOf(world.computers, person);
       const body = { from, deviceId, selection: SELECTION };
       return world.ask(person, scheduleRequests.takeOver, { org, body });
