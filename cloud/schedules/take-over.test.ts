@@ -84,7 +84,7 @@ const runnerOf = (person: Person) => (deviceId: string, model: string) => ({
 });
 type Runners = RunnerPolicy['runners'];
 const agentAt = (site: string) => ({ org, site, agent: 'agent-security' });
-async function makesRounds(site: string, runners: Runners) {
+async function makesRounds(site: string, runners: Runners, excludedUserIds: string[] = []) {
   const [first] = runners;
   if (!first) throw new Error('Nobody makes them.');
   await june.ask(websiteAgentRequests.save, {
@@ -94,7 +94,7 @@ async function makesRounds(site: string, runners: Runners) {
       connected: true,
       parameters: {},
       additionalContext: '',
-      runnerPolicy: { runners, excludedUserIds: [] },
+      runnerPolicy: { runners, excludedUserIds },
       executionSetup: { deviceId: first.deviceId, cadence: 'weekly', timezone: 'UTC' },
     },
   });
@@ -223,18 +223,20 @@ test('what waits for the former laptop goes along, and what its person may not c
   expect(await runnersAt(closed)).toMatchObject([{ deviceId: now }]);
 });
 
-test('the rounds of somebody who has left go on with whoever takes them over', async () => {
-  const [bakery, cafe] = sites.map(({ id }) => id) as [string, string];
+test('the rounds of somebody who has left go on with whoever takes them over, unless an agent excludes them', async () => {
+  const [bakery, cafe, florist] = sites.map(({ id }) => id) as [string, string, string];
   const ed = await cloud.editorOf({ org, site: bakery }, 'ed@example.com');
-  await cloud.share({ org, site: cafe }, ed);
+  for (const site of [cafe, florist]) await cloud.share({ org, site }, ed);
   const studio = randomUUID();
+  const his = [runnerOf(ed)(studio, 'quick')];
   await claim(ed, studio);
-  for (const site of [bakery, cafe]) await makesRounds(site, [runnerOf(ed)(studio, 'quick')]);
+  for (const site of [bakery, cafe]) await makesRounds(site, his);
+  await makesRounds(florist, his, [robin.user.id]);
   expect(await away()).toEqual([]);
   await june.ask(teamRequests.removeMember, { org, user: ed.user.id });
-  expect(await away()).toMatchObject([{ deviceId: studio, left: 'ed', schedules: 2 }]);
-  await press(robin, studio, now, ed);
+  expect(await away()).toMatchObject([{ deviceId: studio, left: 'ed', schedules: 3 }]);
+  expect(await press(robin, studio, now, ed)).toEqual({ models: [], left: ['Shop 2'] });
   for (const site of [bakery, cafe])
     expect(await runnersAt(site)).toEqual([runnerOf(robin)(now, 'quick')]);
-  expect(await away()).toEqual([]);
+  expect(await runnersAt(florist)).toEqual(his);
 });

@@ -54,18 +54,16 @@ export async function awayComputers(
         ? obstacleTo([{ ...computer, selection: null }], computers)?.reason !== 'away'
         : await readAccess(database, workspaceId, user_id);
       if (isThere) return [];
-      const { schedules } = await schedulesOn(database, computer, managedIn(sites))
-        .select(({ fn }) => fn.countAll<number>().as('schedules'))
+      const { person, schedules } = await schedulesOn(database, computer, managedIn(sites))
+        .select(({ fn, selectFrom }) => [
+          fn.countAll<number>().as('schedules'),
+          selectFrom('users').select('name').where('id', '=', user_id).as('person'),
+        ])
         .where('status', '=', 'active')
         .where('next_due', 'is not', null)
         .executeTakeFirstOrThrow();
-      const { name: person } = await database
-        .selectFrom('users')
-        .select('name')
-        .where('id', '=', user_id)
-        .executeTakeFirstOrThrow();
       const told = { ...computer, name, seen_at, schedules: Number(schedules) };
-      return [isOwn ? told : { ...told, left: person }];
+      return [isOwn || !person ? told : { ...told, left: person }];
     }),
   );
   return found.flat().filter(({ schedules }) => schedules);

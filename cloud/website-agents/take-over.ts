@@ -44,7 +44,7 @@ export interface Former {
 
 /**
  * Puts another computer in the place of the former one among an agent's runners. Its schedule and the other runners stay.
- * Answers whether there was one.
+ * Answers whether there was one, and its new person may run the agent.
  */
 export const takeOverAgent = (
   database: Database,
@@ -55,9 +55,9 @@ export const takeOverAgent = (
   transaction(database, async (open) => {
     const instance = await lockedInstance(open, place);
     if (!instance?.connected || !instance.runner_policy) return false;
-    const { runners: before } = instance.runner_policy;
+    const { runners: before, excludedUserIds } = instance.runner_policy;
     const left = before.find((runner) => isOf(runner, former));
-    if (!left) return false;
+    if (!left || excludedUserIds.includes(userId)) return false;
     // The new one may be among them already: the two go on as one, where the first of them is.
     const isEither = (runner: Runner) => runner === left || isOf(runner, { userId, deviceId });
     const first = before.find(isEither);
