@@ -107,7 +107,7 @@ const ownSchedule = z.object({
 });
 export type OwnSchedule = z.infer<typeof ownSchedule>;
 
-const computer = z.strictObject({ userId: id, deviceId: id });
+const computer = z.object({ userId: id, deviceId: id });
 /** One of whoever reads this that nobody has heard of for a while, or of somebody who has left the workspace. */
 const awayComputer = computer.extend({
   name: z.string(),
