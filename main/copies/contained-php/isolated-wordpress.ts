@@ -57,10 +57,11 @@ require_once ABSPATH . 'wp-settings.php';
 }
 
 /**
- * What a plugin does before all others, so that the website works here and sends nothing away; the sentence is for whatever
- * would send a request.
+ * What a plugin does before all others, so that the website works here, at this address, and sends nothing away; the sentence is
+ * for whatever would send a request.
  */
 export const isolationFilters = (
+  url: string,
   sentence: string,
 ) => `add_filter( 'pre_http_request', static function () {
 	return new WP_Error( 'trellane_local', ${phpLiteral(sentence)} );
@@ -71,7 +72,7 @@ add_filter( 'automatic_updater_disabled', '__return_true' );
 // own addresses and the cookies of whoever signs in stay as they are without it.
 $_SERVER['HTTPS'] = 'on';
 function trellane_served( $url ) {
-	return str_replace( 'https' . substr( WP_HOME, 4 ), WP_HOME, $url );
+	return str_replace( ${phpLiteral(url.replace('http:', 'https:'))}, ${phpLiteral(url)}, $url );
 }
 add_filter( 'set_url_scheme', 'trellane_served' );
 add_filter( 'redirect_canonical', static function ( $to, $asked ) {

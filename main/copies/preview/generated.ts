@@ -2,8 +2,8 @@ import { locales, translate } from '../../../shared/texts/index.ts';
 import { isolationFilters, phpLiteral } from '../contained-php/index.ts';
 
 /** Loaded before every other plugin: it keeps the website from the world outside, and says whether it works. */
-export const previewPlugin = (nonce: string) => `<?php
-${isolationFilters('External requests are disabled in this local preview.')}
+export const previewPlugin = (url: string, nonce: string) => `<?php
+${isolationFilters(url, 'External requests are disabled in this local preview.')}
 add_action( 'wp_loaded', static function () {
 	global $wpdb;
 	if ( '/__trellane_${nonce}' !== parse_url( $_SERVER['REQUEST_URI'] ?? '', PHP_URL_PATH ) ) {

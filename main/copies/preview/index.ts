@@ -205,7 +205,7 @@ async function writeGenerated(made: {
     isolatedSettings({ database: account, prefix, url, secret: randomUUID() }),
   );
   await mkdir(plugins, { recursive: true, mode: 0o700 });
-  await create(join(plugins, `000-trellane-${nonce}.php`), previewPlugin(nonce));
+  await create(join(plugins, `000-trellane-${nonce}.php`), previewPlugin(url, nonce));
   await create(join(folder, 'router.php'), router(site));
 }
 

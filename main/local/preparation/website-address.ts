@@ -68,7 +68,7 @@ async function rewriteOne(from: string, home: string, { admit, signal, ...rewrit
     }).catch(() => {
       signal.throwIfAborted();
       throw new LocalPreparationError(
-        'Isolated WordPress URL rewriting failed. The unserved candidate and backup are preserved; verify the selected PHP runtime and copied plugins before continuing.',
+        'Isolated WordPress URL rewriting failed. The unserved candidate and backup are preserved; verify wp-config.php, the selected PHP runtime and copied plugins before continuing.',
       );
     }),
   );

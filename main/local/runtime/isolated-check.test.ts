@@ -4,6 +4,7 @@ import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { verifyLocalWordPressHttp } from './index.ts';
+import { GUARD_SIGN } from './page.ts';
 import { curiousPage, homeWithLocalApp, LOGIN, PAGE } from './test-website.ts';
 
 const { home, runtime, sandboxLauncher } = await homeWithLocalApp();
@@ -66,6 +67,11 @@ describe.runIf(runtime.php)('a prepared website', () => {
     const { check, directory } = website(pages);
     await expect(check()).rejects.toThrow(refusal(reason));
     expect(readdirSync(directory)).toEqual([]);
+  });
+
+  test('does not pass without its guard', async () => {
+    const { check } = website({ 'wp-login.php': LOGIN.replace(GUARD_SIGN, '') });
+    await expect(check()).rejects.toThrow('WordPress doesn’t load wp-content/mu-plugins.');
   });
 
   test('reaches nothing outside: no file, no program, no address', async () => {

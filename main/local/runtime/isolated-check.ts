@@ -19,7 +19,7 @@ import {
   type LocalRuntimeEnvironment,
 } from '../app/index.ts';
 import { whileAdmitted } from './admitted.ts';
-import { checkLoginPage, wordPressPage } from './page.ts';
+import { checkLoginPage, UnguardedWebsite, wordPressPage } from './page.ts';
 
 interface IsolatedCheck {
   /** The prepared WordPress folder, which nobody serves yet. */
@@ -78,8 +78,9 @@ export async function verifyLocalWordPressHttp(
         }),
       ),
     );
-  } catch {
+  } catch (error) {
     signal.throwIfAborted();
+    if (error instanceof UnguardedWebsite) throw error;
     const status = progress.status ? ` (HTTP ${progress.status})` : '';
     throw new LocalPreparationError(
       `The isolated Local ${progress.stage} check failed${status}. Files and database are preserved; inspect the selected runtime and copied theme/plugins, then retry before activation.`,
@@ -116,6 +117,8 @@ async function withServer<Result>(
       'ffi.enable': 0,
       allow_url_fopen: 0,
       display_errors: 0,
+      // As live servers have it: a line break before the settings keeps no header back.
+      output_buffering: 4096,
       log_errors: 0,
       'session.save_path': writable,
       disable_functions: disabledPhpFunctions,

@@ -1,16 +1,30 @@
 import { once } from 'node:events';
 import { get, type IncomingMessage } from 'node:http';
 import { withTimeLimit } from '../../base/time-limit/index.ts';
-import type { Admit } from '../app/index.ts';
+import { type Admit, LocalPreparationError } from '../app/index.ts';
 
 const MOST_PAGE = 4 * 1024 * 1024;
 const MOST_REDIRECTS = 5;
 const REDIRECTS = [301, 302, 303, 307, 308];
 
+/** A line of the guard, which says with each page that it is loaded. A page that was kept repeats an earlier request's token. */
+export const GUARD_SIGN = `header( 'X-Trellane-Guard: ' . ( $_SERVER['HTTP_X_TRELLANE_PROBE'] ?? '' ) );`;
+
+/** The website could write to the customers of the live one, as soon as anything runs its code outside of the sandbox. */
+export class UnguardedWebsite extends LocalPreparationError {
+  constructor() {
+    super(
+      'WordPress doesn’t load wp-content/mu-plugins. Let WPMU_PLUGIN_DIR in wp-config.php lead there.',
+    );
+  }
+}
+
 export interface PageAnswer {
   status: number;
   type: string;
   location?: string;
+  /** What the guard has answered, where it is loaded. */
+  guard?: string | string[];
   text: string;
 }
 
@@ -38,6 +52,7 @@ export const localWordPressRequest = (
       status: answer.statusCode ?? 0,
       type: answer.headers['content-type'] ?? '',
       location: answer.headers.location,
+      guard: answer.headers['x-trellane-guard'],
       text: Buffer.concat(chunks).toString('utf8'),
     };
   });
@@ -53,8 +68,8 @@ export interface PageSource {
   answered?(status: number): void;
 }
 
-/** The text of a page that WordPress shows as it should; fails otherwise, and on a way that leads elsewhere. */
-export async function wordPressPage(source: PageSource, path: string): Promise<string> {
+/** A page that WordPress shows as it should; fails otherwise, and on a way that leads elsewhere. */
+export async function wordPressPage(source: PageSource, path: string): Promise<PageAnswer> {
   const { origin, port, token, signal, admit, answered } = source;
   let address = new URL(path, origin);
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
@@ -65,7 +80,7 @@ export async function wordPressPage(source: PageSource, path: string): Promise<s
     if (!REDIRECTS.includes(page.status)) {
       answered?.(page.status);
       if (!isGoodPage(page)) throw new Error('The page does not show what it should.');
-      return page.text;
+      return page;
     }
     if (!page.location) break;
     address = new URL(page.location, address);
@@ -83,10 +98,11 @@ const isGoodPage = ({ status, type, text }: PageAnswer) =>
     text,
   );
 
-/** Fails unless the website shows its form for signing in. */
+/** Fails unless the website shows its form for signing in, and has loaded its guard for that. */
 export async function checkLoginPage(source: PageSource): Promise<void> {
-  const text = await wordPressPage(source, '/wp-login.php');
+  const { text, guard } = await wordPressPage(source, '/wp-login.php');
   const hasInput = (name: string) =>
     new RegExp(`<input\\b[^>]*\\sname=(["'])${name}\\1`, 'i').test(text);
   if (!hasInput('log') || !hasInput('pwd')) throw new Error('The page has no form to sign in.');
+  if (guard !== source.token) throw new UnguardedWebsite();
 }

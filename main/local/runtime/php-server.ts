@@ -125,6 +125,7 @@ clear_env = yes
 chdir = ${site}
 php_admin_flag[display_errors] = off
 php_admin_flag[log_errors] = off
+php_admin_value[output_buffering] = 4096
 php_admin_value[upload_tmp_dir] = ${folder}
 php_admin_value[session.save_path] = ${folder}
 php_admin_value[sys_temp_dir] = ${folder}

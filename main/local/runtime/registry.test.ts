@@ -17,7 +17,8 @@ const LOGIN = `<!doctype html>${'bread '.repeat(20)}<input name="log"><input nam
 /** A website in the Local app, whose router shows pages only while PHP answers where the templates lead. */
 async function servedSite() {
   const { site, local, request, read } = localSite();
-  const router = createRouter((_request, response) => {
+  const router = createRouter(({ headers }, response) => {
+    response.setHeader('x-trellane-guard', headers['x-trellane-probe'] ?? '');
     const [, php = ''] = /unix:([^;]+)/.exec(read()[0] ?? '') ?? [];
     const answer = (status: number) =>
       response.writeHead(status, { 'content-type': 'text/html' }).end(LOGIN);

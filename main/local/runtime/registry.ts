@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import {
   type Admit,
@@ -7,6 +8,7 @@ import {
   type LocalRuntimeEnvironment,
   preparedFolder,
 } from '../app/index.ts';
+import { UnguardedWebsite } from './page.ts';
 import { type ContainedServer, startContainedLocalWordPress } from './php-server.ts';
 import { verifyLocalWordPressUrl } from './router-check.ts';
 import { type LocalRoute, routeContainedLocalWordPress } from './routing.ts';
@@ -40,6 +42,8 @@ interface Entry {
   started: Promise<{ server: ContainedServer; http: LocalPagesCheck }>;
   /** Once it has started. */
   server?: ContainedServer;
+  /** What its pages are proven with. */
+  guarding: string;
 }
 
 /** The prepared websites that run, at most one for each website of a person. They last as long as the app does. */
@@ -74,10 +78,16 @@ export class LocalWordPressRuntimes {
     }
   }
 
-  /** Whether the website of this authority runs; not yet while it starts. */
+  /**
+   * Whether the website of this authority runs; not yet while it starts, and not any more once somebody has changed what its guard
+   * depends on, until the next start has proven it anew.
+   */
   running(authority: string): boolean {
     return [...this.#entries.values()].some(
-      (entry) => entry.authority === authority && isAlive(entry),
+      (entry) =>
+        entry.authority === authority &&
+        isAlive(entry) &&
+        entry.guarding === guardingOf(entry.sitePath),
     );
   }
 
@@ -119,11 +129,16 @@ export class LocalWordPressRuntimes {
     }
     await admit();
     signal.throwIfAborted();
-    const http = await this.#verify(site.url, signal, admit);
+    const guarding = guardingOf(site.path);
+    const http = await this.#verify(site.url, signal, admit).catch(async (error) => {
+      if (error instanceof UnguardedWebsite) await this.#end([[directory, entry]]);
+      throw error;
+    });
     if (!isAlive(entry))
       throw new LocalPreparationError(
         'The Local runtime stopped during verification. Retry its startup.',
       );
+    entry.guarding = guarding;
     return http;
   }
 
@@ -140,7 +155,8 @@ export class LocalWordPressRuntimes {
     const started = this.#launch(order, ending).finally(() =>
       signal.removeEventListener('abort', cancel),
     );
-    const entry: Entry = { ending, sitePath: site.path, authority, started };
+    const guarding = guardingOf(site.path);
+    const entry: Entry = { ending, sitePath: site.path, authority, started, guarding };
     this.#entries.set(directory, entry);
     try {
       const { server, http } = await started;
@@ -194,6 +210,13 @@ export class LocalWordPressRuntimes {
 }
 
 const isAlive = ({ ending, server }: Entry) => !ending.signal.aborted && !!server?.alive();
+
+/** When the settings were last written, and the folder in which the guard lies. */
+const guardingOf = (sitePath: string) =>
+  ['wp-config.php', 'wp-content/mu-plugins']
+    .map((name) => join(preparedFolder(sitePath), name))
+    .map((path) => statSync(path, { throwIfNoEntry: false })?.ctimeMs)
+    .join();
 
 const startupStopped = () =>
   new LocalPreparationError('Local startup was stopped. Retry from the current session.');

@@ -12,11 +12,13 @@ const send = (response: ServerResponse, status: number, text: string) =>
 async function check(
   url: string,
   answer: (path: string, host: string, response: ServerResponse, count: number) => void,
+  guard?: string,
 ) {
   let count = 0;
-  const router = createServer(({ url = '', headers }, response) =>
-    answer(url, headers.host ?? '', response, ++count),
-  ).listen(0, '127.0.0.1');
+  const router = createServer(({ url = '', headers }, response) => {
+    response.setHeader('x-trellane-guard', guard ?? headers['x-trellane-probe'] ?? '');
+    answer(url, headers.host ?? '', response, ++count);
+  }).listen(0, '127.0.0.1');
   await once(router, 'listening');
   const { port } = router.address() as AddressInfo;
   const signal = new AbortController().signal;
@@ -35,6 +37,15 @@ test('a website is asked for by its name, and the router may still be starting',
     send(response, 200, path === '/wp-login.php' ? LOGIN : PAGE);
   });
   expect(checked).toMatchObject({ home: true, login: true });
+});
+
+test('a page that was kept does not prove that the guard is loaded', async () => {
+  const kept = check(
+    'http://harbor-bakery.local',
+    (_path, _host, response) => send(response, 200, LOGIN),
+    'of an earlier request',
+  );
+  await expect(kept).rejects.toThrow('Let WPMU_PLUGIN_DIR in wp-config.php lead there.');
 });
 
 test('a router that knows no such website is believed at once', async () => {

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { localPrograms } from '../app/index.ts';
+import { GUARD_SIGN } from './page.ts';
 
 /** A folder that stands for a person's home, with the Local app's programs where this computer can have them. */
 export async function homeWithLocalApp() {
@@ -21,7 +22,7 @@ export async function homeWithLocalApp() {
 }
 
 export const PAGE = `<?php echo '<!doctype html><title>Harbor Bakery</title>', str_repeat( 'bread ', 20 );`;
-export const LOGIN = `${PAGE} ?><form><input type="text" name="log"><input type='password' name='pwd'></form>`;
+export const LOGIN = `<?php ${GUARD_SIGN} ?>${PAGE} ?><form><input type="text" name="log"><input type='password' name='pwd'></form>`;
 
 /** Fails with a status for each way out that it finds, and when it can't even write in its own place. */
 export const curiousPage = (home: string, port: number) => `<?php

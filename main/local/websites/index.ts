@@ -15,12 +15,14 @@ interface LocalWordPressPlaces {
   home: string;
   localApp: string;
   sandboxLauncher: string;
+  /** Where the Local app's router listens, if it isn't the usual port. */
+  routerPort?: number;
 }
 
 /** Websites on this computer over the Local app. One owner of all that run, for the life of this app. */
 export function macosLocalWordPress(places: LocalWordPressPlaces): Required<LocalWordPress> {
-  const { home, localApp, sandboxLauncher } = places;
-  const runtimes = new LocalWordPressRuntimes({ sandboxLauncher });
+  const { home, localApp, sandboxLauncher, routerPort } = places;
+  const runtimes = new LocalWordPressRuntimes({ sandboxLauncher, routerPort });
   const request = (payload: LocalPayload, signal?: AbortSignal) => localApi(home, payload, signal);
   return {
     provision: (step, signal, admit, keepAlive) =>

@@ -1,0 +1,126 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { join, resolve } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test } from 'vitest';
+import {
+  type LocalPreparationAction,
+  type LocalPreparationRequest,
+  localAuthority,
+  preparedFolder,
+} from '../main/local/app/index.ts';
+import { preparation } from '../main/local/preparation/test-copy.ts';
+import { macosLocalWordPress } from '../main/local/websites/index.ts';
+import { freePort } from '../stand-ins/free-port.ts';
+import { startLocalApp } from '../stand-ins/local-app/index.ts';
+
+const run = promisify(execFile);
+const wordpress = resolve('node_modules/.cache/wordpress');
+const canRun = existsSync('/usr/sbin/nginx') && existsSync(join(wordpress, 'wp-load.php'));
+
+/** What a page for visitors is made of. */
+const NEEDED = /^(?!wp-admin\/(?!includes)).*\.php$|^wp-content\/themes\/.*\./;
+
+/** A person's Local app, and what our app does in it for one website. */
+async function computer() {
+  // A socket's path has to be short.
+  const home = mkdtempSync('/tmp/lw-');
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const localApp = join(home, 'Local.app');
+  execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
+  const routerPort = await freePort();
+  const sources = resolve('stand-ins/local-app');
+  const local = await startLocalApp({ home, localApp, wordpress, sources }, routerPort);
+  onTestFinished(() => local.close());
+  const sandboxLauncher = resolve('stand-ins/sandbox/launcher.pl');
+  const websites = macosLocalWordPress({ home, localApp, sandboxLauncher, routerPort });
+  onTestFinished(() => websites.stop());
+
+  const order: Omit<LocalPreparationRequest, 'action'> = {
+    root: join(home, 'records'),
+    userId: 'ann',
+    orgId: 'org',
+    setupId: 'setup',
+    website: { id: 'bakery', url: 'https://bakery.example' },
+  };
+  const { signal } = new AbortController();
+  const admit = async () => {};
+  return {
+    order,
+    websites,
+    take: (action: LocalPreparationAction) =>
+      websites.provision({ ...order, action }, signal, admit, admit),
+    runs: () => websites.running(localAuthority(order)),
+    page: (host: string) =>
+      new Promise<string>((answered, failed) => {
+        request({ port: routerPort, headers: { host }, agent: false }, (answer) =>
+          answered(text(answer)),
+        )
+          .on('error', failed)
+          .end();
+      }),
+  };
+}
+
+test.runIf(canRun)(
+  'a local WordPress runs with a person’s own settings, as long as it loads the guard',
+  async () => {
+    const { order, websites, take, runs, page } = await computer();
+    await expect
+      .poll(async () => (await take('create')).state, { timeout: 200_000 })
+      .toBe('created');
+    const { runtime, site } = await take('environment');
+    if (!runtime || !site) throw new Error('The Local app has made no website.');
+    const { wordpress: live, environment: env } = runtime;
+    const wp = (...args: string[]) =>
+      run(runtime.php, [runtime.wpCli, ...args], { cwd: live, env });
+
+    // What the Local app has made stands for the live website.
+    const files = readdirSync(live, { recursive: true, encoding: 'utf8' }).filter((name) =>
+      NEEDED.test(name),
+    );
+    const { copy, folder } = await preparation({
+      files: Object.fromEntries(
+        files.map((name) => [name, readFileSync(join(live, name), 'utf8')]),
+      ),
+      database: (await wp('db', 'export', '-')).stdout,
+    });
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    order.copy = copy;
+    await take('prepare-files');
+    await take('prepare-database');
+    expect(await take('verify')).toMatchObject({ http: { home: true, login: true } });
+    expect(await take('start-runtime')).toMatchObject({ localRuntime: { state: 'running' } });
+    delete order.copy;
+
+    const { host } = new URL(site.url);
+    const settings = join(preparedFolder(site.path), 'wp-config.php');
+    const own = readFileSync(settings, 'utf8');
+    const write = (text: string) => writeFileSync(settings, text);
+    const withLine = (line: string) => own.replace('<?php', `<?php\n${line}`);
+    // As a live server's settings are, with a person's own line, and with a line break before them, which PHP sends at once.
+    write(
+      `\n${withLine("define( 'WP_DEBUG_LOG', true );").replace(/define\( 'WP_(HOME|SITEURL)'.*\n/g, '')}`,
+    );
+    expect(runs()).toBe(false);
+    expect(await take('resume-runtime')).toMatchObject({ localRuntime: { state: 'running' } });
+    expect(runs()).toBe(true);
+    expect(await page(host)).toContain(`href="http://${host}/`);
+
+    const unguarded = "define( 'WPMU_PLUGIN_DIR', __DIR__ . '/own-plugins' );";
+    const refused = { state: 'attention', note: expect.stringContaining('Let WPMU_PLUGIN_DIR') };
+    write(withLine(unguarded));
+    for (const isShown of [true, false]) {
+      expect(await take('resume-runtime')).toMatchObject(refused);
+      // Its server has ended, and at the next start the Local app gets its address back.
+      expect(await websites.isLeft(settings.replace('.php', '/'))).toBe(isShown);
+    }
+    write(withLine('not PHP'));
+    expect(await take('resume-runtime')).toMatchObject({
+      state: 'attention',
+      note: expect.stringContaining('inspect wp-config.php'),
+    });
+  },
+);
