@@ -27,6 +27,8 @@ export interface Services {
   secrets: Secrets;
   /** Anybody may make an account, not only who is invited. */
   isRegistrationOpen: boolean;
+  /** Hears of each link that brings a signed-in person into the desktop app. */
+  onDesktopLink: ((link: string) => void) | undefined;
   /** By what outside services know this one. */
   outsideClients: OutsideClients;
   servers: Pick<

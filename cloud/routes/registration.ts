@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { registrationRequests } from '../../shared/cloud/index.ts';
+import { handoffLink, type registrationRequests } from '../../shared/cloud/index.ts';
 import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import type { Routes } from '../http/route.ts';
@@ -18,7 +18,8 @@ export const registrationRoutes: Routes<typeof registrationRequests> = {
     return { workspaceId: await firstWorkspace(database, user), emailVerified: email_verified };
   }),
 
-  makeHandoff: signedIn(async ({ database, user, body: { workspaceId, siteId } }) => {
+  makeHandoff: signedIn(async ({ database, user, body, onDesktopLink }) => {
+    const { workspaceId, siteId } = body;
     const access = await readAccess(database, workspaceId, user.id);
     if (!access) throw notFound('workspace');
     if (siteId) await visibleSite(database, access, siteId);
@@ -27,6 +28,7 @@ export const registrationRoutes: Routes<typeof registrationRequests> = {
       .insertInto('registration_handoffs')
       .values({ id, user_id: user.id, workspace_id: workspaceId, site_id: siteId ?? null })
       .execute();
+    onDesktopLink?.(handoffLink(id));
     return { id };
   }),
 

@@ -141,6 +141,8 @@ export default {
   AuthPageConnecting: 'Connecting…',
   AuthPageContinueInBrowser: 'Continue in browser',
   AuthPageOpenTrellaneAgain: 'Open Trellane again',
+  copyAppLink: 'Copy the link instead',
+  appLinkWorksOnce: 'It works once, within five minutes.',
   AuthPageConnectDesktop: 'Connect desktop',
   AuthPageAcceptInvitation: 'Accept invitation',
   AuthPageCreateAccountJoin: 'Create account & join',

@@ -147,6 +147,8 @@ export default {
   AuthPageConnecting: 'Підключаємо…',
   AuthPageContinueInBrowser: 'Продовжити в браузері',
   AuthPageOpenTrellaneAgain: 'Відкрити Trellane ще раз',
+  copyAppLink: 'Натомість скопіювати посилання',
+  appLinkWorksOnce: 'Воно діє один раз, упродовж п’яти хвилин.',
   AuthPageConnectDesktop: 'Підключити застосунок',
   AuthPageAcceptInvitation: 'Прийняти запрошення',
   AuthPageCreateAccountJoin: 'Створити обліковий запис і приєднатися',

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
-import { registrationRequests } from '../../shared/cloud/index.ts';
-import { SCHEME } from '../../shared/product.ts';
+import { handoffLink, registrationRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 
 const ASK_EVERY = 1500;
@@ -38,7 +37,7 @@ export function useHandoff(longest = Number.POSITIVE_INFINITY) {
     const body = { workspaceId, ...(siteId && { siteId }) };
     const { id } = await ask(registrationRequests.makeHandoff, { body });
     setHandoff({ state: 'waiting', id });
-    window.location.assign(`${SCHEME}:/onboarding#intent=${id}`);
+    window.location.assign(handoffLink(id));
   }
 
   return { handoff, openApp };

@@ -44,7 +44,9 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
   /** Where the person goes on after joining: an invitation works only once. */
   const [joined, setJoined] = useState('');
   const [registered, setRegistered] = useState(false);
-  const [isHandedOver, setHandedOver] = useState(false);
+  /** The newest link by which the app was opened. */
+  const [appLink, setAppLink] = useState('');
+  const isHandedOver = appLink !== '';
   const invitation = useInvitation(
     token,
     ({ email }) => setAccount({ ...account, email }),
@@ -109,7 +111,7 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
     if (query.client_id === undefined || window.location.pathname === '/onboarding')
       return onDone();
     const link = await desktopLink(pageQuery());
-    setHandedOver(true);
+    setAppLink(link);
     window.location.assign(link);
   }
 
@@ -247,6 +249,13 @@ export function WebSignIn({ user, onDone }: WebSignInProps) {
           {submitLabel()}
         </Button>
       </form>
+      {isHandedOver && (
+        <details className="text-muted text-small">
+          <summary>{t('settings.copyAppLink')}</summary>
+          <p>{t('settings.appLinkWorksOnce')}</p>
+          <code className="wrap-anywhere select-all">{appLink}</code>
+        </details>
+      )}
       {!isKnown && !isSignUp && (
         <p className="text-muted text-small">{t('settings.passwordForgotten')}</p>
       )}

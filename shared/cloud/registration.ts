@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { SCHEME } from '../product.ts';
 import { id, request } from './request.ts';
 
 /** Carries a person from the browser into the same workspace, and website, of the desktop app. */
@@ -9,6 +10,9 @@ const handoff = z.object({
   acknowledged: z.boolean(),
 });
 export type RegistrationHandoff = z.infer<typeof handoff>;
+
+/** The link that brings its person into the desktop app. */
+export const handoffLink = (id: string) => `${SCHEME}:/onboarding#intent=${id}`;
 
 export const registrationRequests = {
   options: request('GET', '/api/registration/options', {
