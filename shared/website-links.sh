@@ -9,7 +9,7 @@ $1"
 settings=$(own_settings) || settings=
 leave_out "$(others_in .)"
 home=$(cd && pwd -P) || home=none
-# A website may lie outside of it, as in /var/www. What is around that one belongs to it as far up as to the same account.
+# Outside of it, as in /var/www, the account has the folders around the website that belong to the same owner.
 around=$home
 case $(pwd -P) in "$home"/*) ;; *)
   at=$(pwd -P)

@@ -86,7 +86,10 @@ foreach ( $receipt["links"] ?? array() as $link ) {
 		continue;
 	}
 	$place = $here( $link["place"] );
-	if ( "" === $place || ( ! $link["isInside"] && ! file_exists( $place ) ) || ! @symlink( $way( $link["path"], $place ), $path ) ) {
+	// Another website gets settings of its own, which are about to change.
+	$is_copy = "no" === getenv( "IS_OWN" ) && ! $link["isInside"] && "wp-config.php" === basename( $path );
+	$is_here = "" !== $place && ( $link["isInside"] || file_exists( $place ) );
+	if ( ! $is_here || ! ( $is_copy ? @copy( $place, $path ) && chmod( $path, fileperms( $place ) ) : @symlink( $way( $link["path"], $place ), $path ) ) ) {
 		echo "Missing here: {$link["path"]}, which led to " . ( $link["place"] ?: "nothing" ) . ".\n";
 	}
 }
