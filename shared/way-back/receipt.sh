@@ -40,7 +40,8 @@ $neighbors = array_filter(
 );
 $is_theirs = function ( $place ) use ( $is_apart, $neighbors, $former, $to, $here ) {
 	$now = $here( $place );
-	return $is_apart && 0 !== strpos( "$now/", "$to/" ) && ( $neighbors || $now === $place || 0 === strpos( "$now/", "$former/" ) );
+	$is_beside = 0 !== strpos( "$now/", "$to/" );
+	return $is_apart && ( $now === $place || ( $is_beside && ( $neighbors || 0 === strpos( "$now/", "$former/" ) ) ) );
 };
 $refuse = function ( $place, $way = "" ) use ( $fail, $former, $to ) {
 	$fail( "$place lies outside of $to, and perhaps belongs to the website in $former.$way" );
