@@ -82,16 +82,15 @@ is_beside() {
   is_other "$1" && [ "$(find -H "$1" -maxdepth "$depth" -name wp-load.php 2>/dev/null)" ]
 }
 
-# Those of them that this website’s own address leads to, which only a move takes along, or else the others. WHICH
-other_websites_by_address() {
+# Those of them that this website’s own address leads to, which only a move takes along.
+reached_websites() {
   local home place address
   home=$(home_address)
   other_websites | while IFS= read -r place; do
     address=$(cd "$place" && home_address </dev/null)
     case $address/ in
-      "$home"/*) [ "$1" != reached ] || echo "$place" ;;
-      /) echo "$place has no address that could be read, and stays." >&2; [ "$1" = reached ] || echo "$place" ;;
-      *) [ "$1" = reached ] || echo "$place" ;;
+      "$home"/*) echo "$place" ;;
+      /) echo "$place has no address that could be read, and stays." >&2 ;;
     esac
   done
 }
