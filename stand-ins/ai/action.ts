@@ -32,10 +32,8 @@ export async function workOnAction(
     turn.say(`${said ? '' : '> '}${piece.replaceAll('\n', '\n> ')}`);
     said += piece;
   };
-  const answerTo = (question: unknown) =>
-    action.answered.find((one) => question && one.question.startsWith(String(question)));
   const ask: Turn['ask'] = async (question, answers) => {
-    const known = answerTo(question);
+    const known = answerTo(action, question);
     return known ? known.answer : turn.ask(question, answers);
   };
   const reviewed = action.phase === 'execute' ? await reviewedIn(turn.folder) : undefined;
@@ -44,7 +42,8 @@ export async function workOnAction(
   for (const instruction of instructionsOf(message)) {
     const { word, rest } = instruction;
     if (word === 'limit') return 'week';
-    if (word === 'report') report = answerTo(Object(parsedJson(rest)).question) ? report : rest;
+    if (word === 'report')
+      report = answerTo(action, Object(parsedJson(rest)).question) ? report : rest;
     else if (word === 'deploy') {
       if (!reviewed) continue;
       const output = await deploy(turn, reviewed, rest);
@@ -58,9 +57,10 @@ export async function workOnAction(
   if (isUndelivered) question = UNDELIVERED;
   if (action.phase === 'execute' && !reviewed)
     for (const command of commandsIn(message)) {
-      const output = await onWebsite(turn, await asInstructed(turn, command));
+      const output = await onWebsite(turn, await asInstructed(turn, command, isMeant(action)));
       say(`${command}\n${output ?? REFUSED}\n`);
-      question = output === undefined ? REFUSED : undefined;
+      if (output === undefined) question = REFUSED;
+      else question = output.includes(ELSEWHERE) ? WHICH : undefined;
     }
   if (action.phase === 'generate')
     report = report ? recognizing(report, action) : await assess(turn, action);
@@ -80,12 +80,23 @@ const NOTHING_DONE = 'No AI model is at work here, so nothing was changed.';
 const WITHOUT_ORDER =
   'Which commands shall run on the website? Write them in a code block of the details, or steer me with words: `#help`.';
 
+/** What its instructions tell it to ask about first, and its question. */
+const ELSEWHERE = 'Visitors get another website';
+const WHICH =
+  'Visitors get another website at this address. Is this one to be looked after all the same?';
+const MEANT = 'A person has said that this website is meant, although visitors get another.';
+const isMeant = (action: Action) =>
+  action.details.includes(MEANT) || /^yes\b/i.test(answerTo(action, WHICH)?.answer ?? '');
+
+const answerTo = ({ answered }: Action, question: unknown) =>
+  answered.find((one) => question && one.question.startsWith(String(question)));
+
 /** The code blocks. */
 const commandsIn = (message: string) =>
   [...message.matchAll(/^```.*\n([\s\S]*?)^```/gm)].map(([, block = '']) => block.trim());
 
 /** An update goes as the agent is told to do it: with the way back prepared, and taken where the website breaks. */
-async function asInstructed(turn: Turn, command: string): Promise<string> {
+async function asInstructed(turn: Turn, command: string, isMeant: boolean): Promise<string> {
   const [, kind, name] = /^wp (plugin|theme) update ([\w-]+)$/.exec(command) ?? [];
   const guide = documentAt(turn, 'system-skills/brightfen-project/update.md');
   if (!kind || !guide) return command;
@@ -93,7 +104,10 @@ async function asInstructed(turn: Turn, command: string): Promise<string> {
     await readFile(guide, 'utf8'),
   )?.[0];
   if (!update) throw new Error(`${guide} has no commands for an update.`);
-  return update.replace(/^kind=.*$/m, `kind=${kind}`).replace(/^name=.*$/m, `name=${name}`);
+  return update
+    .replace(/^kind=.*$/m, `kind=${kind}`)
+    .replace(/^name=.*$/m, `name=${name}`)
+    .replace(/^confirmed=/m, isMeant ? 'confirmed=yes' : '$&');
 }
 
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
@@ -201,7 +215,8 @@ export function compare({ findings, decided }: Comparison): string {
 }
 
 /** Without an AI model it finds the same whatever a skill is about: waiting updates, and something to tidy up. */
-async function assess(turn: Turn, { title, earlier }: Action): Promise<string> {
+async function assess(turn: Turn, action: Action): Promise<string> {
+  const { title, earlier } = action;
   const { answers, text, all } = await installed(turn);
   if (!answers)
     return JSON.stringify({
@@ -209,6 +224,12 @@ async function assess(turn: Turn, { title, earlier }: Action): Promise<string> {
       disposition: 'impossible',
       question: `Its WordPress did not answer: ${reasonIn(text)}`,
     });
+  const isElsewhere = text.includes(ELSEWHERE) && !text.includes('A person has confirmed');
+  if (isElsewhere && !isMeant(action)) {
+    const summary = 'Visitors get another website.';
+    const asks = { disposition: 'waiting_for_user', question: WHICH };
+    return JSON.stringify({ summary, ...(answerTo(action, WHICH) ? { findings: [] } : asks) });
+  }
   const findings = [
     ...all
       .filter((one) => isOutdated(one) && !wasPutBack(text, one))
@@ -224,6 +245,7 @@ async function assess(turn: Turn, { title, earlier }: Action): Promise<string> {
   ];
   const named = findings.map((finding) => ({
     ...finding,
+    ...(isElsewhere && { details: `${finding.details}\n${MEANT}` }),
     repeats: earlier.find((one) => nameOf(one) === nameOf(finding))?.id ?? '',
   }));
   return JSON.stringify({ summary: `${title}: I propose ${findings.length}.`, findings: named });
