@@ -1,17 +1,9 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
-import { installedWordPress } from '../stand-ins/website-server/index.ts';
-import { placeAiTools } from './support/ai-tools.ts';
-import { startedOnce } from './support/app.ts';
-import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
-import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+import { canWorkOnWebsite, startWorkOnWebsite } from './support/work-on-website.ts';
 
-const files = installedWordPress(resolve());
-const localApp = join(mkdtempSync(join(tmpdir(), 'local-')), 'Local.app');
 const patience = { timeout: 240_000 };
 
 /** What visitors get at the new host: a WordPress that knows no draft of the former one. */
@@ -22,40 +14,27 @@ if ( str_contains( $_SERVER['REQUEST_URI'], 'wp/v2/posts' ) ) {
 }
 ?><html><a href="https://${REAL_WEBSITE}/wp-login.php">Harbor Bakery</a></html>`;
 
-describe.skipIf(!files || !hasSshServer)('a website that has moved, which nobody has told', () => {
-  let started: Awaited<ReturnType<typeof startSignedIn>>;
-  let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+describe.skipIf(!canWorkOnWebsite)('a website that has moved, which nobody has told', () => {
+  let started: Awaited<ReturnType<typeof startWorkOnWebsite>>;
   beforeAll(async () => {
-    execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
-    started = await startSignedIn({
-      ...startedOnce,
-      TRELLANE_AI_TOOLS: placeAiTools().folder,
-      TRELLANE_LOCAL_APP: localApp,
-      TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
-    });
-    example = await serveExampleWebsites(started.cloud);
-    if (!files || !(await example.startRealWebsite(files))) throw new Error('No real website.');
-    await connectAiTool(started.app.page, 'Claude');
+    started = await startWorkOnWebsite();
   });
-  afterAll(async () => {
-    await started?.stop();
-    await example?.close();
-  });
+  afterAll(() => started?.stop());
 
   test('is updated once its person has said so, who is asked that once', async () => {
-    const { database } = started.cloud;
-    const { page } = started.app;
+    const { app, cloud, example } = started;
+    const { page } = app;
+    const { database } = cloud;
     const button = (name: string) => page.getByRole('button', { name, exact: true });
     const servers = join(example.home, '..');
-    const [former, present] = ['home', 'home-cheap.hosting.example'].map((home) =>
+    const [former = '', present = ''] = ['home', 'home-cheap.hosting.example'].map((home) =>
       join(servers, home, REAL_WEBSITE, 'public_html'),
     );
-    const plugin = join(former ?? '', 'wp-content/plugins/simple-forms/simple-forms.php');
+    const plugin = join(former, 'wp-content/plugins/simple-forms/simple-forms.php');
     const version = () => /^Version: (.*)$/m.exec(readFileSync(plugin, 'utf8'))?.[1];
     const before = version();
-    mkdirSync(present ?? '', { recursive: true });
-    for (const name of ['index.php', 'wp-load.php'])
-      writeFileSync(join(present ?? '', name), MOVED);
+    mkdirSync(present, { recursive: true });
+    for (const name of ['index.php', 'wp-load.php']) writeFileSync(join(present, name), MOVED);
     writeFileSync(join(servers, 'dns', REAL_WEBSITE), 'cheap.hosting.example');
 
     const title = 'Update the plugin Simple Forms';

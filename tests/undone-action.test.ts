@@ -1,45 +1,23 @@
-import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { get } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
-import { installedWordPress } from '../stand-ins/website-server/index.ts';
-import { placeAiTools } from './support/ai-tools.ts';
-import { startedOnce } from './support/app.ts';
-import { connectAiTool, startSignedIn } from './support/signed-in-app.ts';
-import { hasSshServer, serveExampleWebsites } from './support/website-server.ts';
+import { canWorkOnWebsite, startWorkOnWebsite } from './support/work-on-website.ts';
 
-const files = installedWordPress(resolve());
-const localApp = join(mkdtempSync(join(tmpdir(), 'local-')), 'Local.app');
-
-describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () => {
-  let started: Awaited<ReturnType<typeof startSignedIn>>;
-  let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+describe.skipIf(!canWorkOnWebsite)('an Action that a person undoes', () => {
+  let started: Awaited<ReturnType<typeof startWorkOnWebsite>>;
   beforeAll(async () => {
-    execFileSync(process.execPath, ['scripts/local-app.mjs', localApp]);
-    started = await startSignedIn({
-      ...startedOnce,
-      TRELLANE_AI_TOOLS: placeAiTools().folder,
-      TRELLANE_LOCAL_APP: localApp,
-      TRELLANE_SANDBOX_LAUNCHER: resolve('stand-ins/sandbox/launcher.pl'),
-    });
-    example = await serveExampleWebsites(started.cloud);
-    if (!files || !(await example.startRealWebsite(files))) throw new Error('No real website.');
-    await connectAiTool(started.app.page, 'Claude');
+    started = await startWorkOnWebsite();
   });
-  afterAll(async () => {
-    await started?.stop();
-    await example?.close();
-  });
+  afterAll(() => started?.stop());
 
   /** Ends all that brings the website back, as a restart of its server does. */
   function cutOff() {
     for (const id of readdirSync('/proc').filter((name) => /^\d+$/.test(name)))
       try {
         const values = readFileSync(`/proc/${id}/environ`, 'utf8').split('\0');
-        if (values.includes(`HOME=${example.home}`) && values.includes('undo='))
+        if (values.includes(`HOME=${started.example.home}`) && values.includes('undo='))
           process.kill(Number(id), 'SIGKILL');
       } catch {
         // It has ended by itself.
@@ -47,7 +25,8 @@ describe.skipIf(!files || !hasSshServer)('an Action that a person undoes', () =>
   }
 
   test('leaves the website open, also where its server was cut off, and is gone in the end', async () => {
-    const { page } = started.app;
+    const { app, example } = started;
+    const { page } = app;
     const button = (name: string) => page.getByRole('button', { name, exact: true });
     const patience = { timeout: 240_000 };
     const title = 'Update the plugin Simple Forms';
