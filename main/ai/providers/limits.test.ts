@@ -10,13 +10,14 @@ const worked = { ...failed, canceled: false };
 function computer() {
   let says: ProviderEvent[] = [];
   let turns = 0;
+  let told = {};
   const adapter = {
     async startTurn({ onEvent }: ProviderRunOptions) {
       turns++;
       for (const event of says) onEvent(event);
       return () => {};
     },
-    status: async () => ({ models: [{ id: 'large' }, { id: 'small', isDefault: true }] }),
+    status: async () => ({ models: [{ id: 'large' }, { id: 'small', isDefault: true }], ...told }),
     signIn: async () => {},
   } as unknown as ProviderAdapter;
   const { adapters, limits, lookAgain } = createLimits({ codex: adapter, 'claude-code': adapter });
@@ -24,6 +25,9 @@ function computer() {
   return {
     adapters,
     turns: () => turns,
+    tells: (status: object) => {
+      told = status;
+    },
     will: (...events: ProviderEvent[]) => {
       says = events;
     },
@@ -74,4 +78,25 @@ test('an account that has ended is asked for a word now and then, until it works
   await lookAgain();
   expect(limits().ended).toEqual({ codex: null });
   vi.useRealTimers();
+});
+
+test('an account that somebody has signed in to in a terminal is asked at once, and once', async () => {
+  const { adapters, turn, turns, tells, limits, lookAgain, will } = computer();
+  await turn(turnFailure(ENDED.codexLogin), failed);
+  tells({ isSignedOut: true, connected: false, models: [] });
+  for (const _ of 'ab') await lookAgain();
+  expect(turns()).toBe(1);
+  tells({ connected: true });
+  await adapters.codex.status();
+  for (const _ of 'ab') await lookAgain();
+  expect(turns()).toBe(2);
+  expect(limits().ended).toEqual({ codex: 'login' });
+
+  tells({ isSignedOut: true, connected: false, models: [] });
+  await adapters.codex.status();
+  tells({ connected: true });
+  await adapters.codex.status();
+  will(worked);
+  await lookAgain();
+  expect(limits().ended).toEqual({ codex: null });
 });

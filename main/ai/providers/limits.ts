@@ -81,6 +81,8 @@ export function createLimits(adapters: Readonly<Record<ProviderId, ProviderAdapt
   /** Until when nobody asks for these again, though their AI tool offers them to everybody. */
   const lacking = new Map<string, number>();
   const looked = new Map<ProviderId, number>();
+  /** Nobody was signed in there when last asked. */
+  const signedOut = new Set<ProviderId>();
 
   function note({ provider, model }: AiSelection, event: ProviderEvent) {
     if (event.type === 'error' && event.ended) ended[provider] = event.ended;
@@ -108,6 +110,13 @@ export function createLimits(adapters: Readonly<Record<ProviderId, ProviderAdapt
           turn.onEvent(event);
         },
       }),
+    async status(signal) {
+      const tool = await adapters[id].status(signal);
+      if (tool.isSignedOut) signedOut.add(id);
+      // Somebody has signed in elsewhere, as in a terminal: the next look asks that account at once.
+      else if (tool.connected && signedOut.delete(id)) looked.delete(id);
+      return tool;
+    },
     async signIn(signal) {
       await adapters[id].signIn(signal);
       limits[id] = null;
