@@ -9,6 +9,7 @@ import {
 import { isObject } from '../../shared/parsed.ts';
 import type { WrittenDocuments } from '../../shared/runs/index.ts';
 import { demandYes } from '../ai/agent-tools/index.ts';
+import { whenTold } from '../ai/providers/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
 import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
@@ -50,7 +51,9 @@ export async function prepareReply(run: Run, api: CloudCall) {
 
   reservation.assertCurrent();
   // The tool takes as long to tell its state as the rest to be prepared, and the person waits for both.
-  const toolReady = usableTool(run);
+  const toolReady = usableTool(run, (message) =>
+    reporter.showStep({ ...step, state: 'running', progress: { kind: 'working', message } }),
+  );
   toolReady.catch(() => {});
   const admission = await ask(api, replyRequests.admit, conversation);
   reservation.assertCurrent();
@@ -84,8 +87,11 @@ export async function prepareReply(run: Run, api: CloudCall) {
 }
 
 /** Refuses a tool that is not connected any more, or has lost the chosen model. */
-async function usableTool({ options, input: { selection }, reservation }: Run) {
-  const tool = await options.aiTools.status(selection.provider, reservation.signal);
+async function usableTool(run: Run, onLate: (sentence: string) => void) {
+  const { options, reservation } = run;
+  const { selection } = run.input;
+  const look = () => options.aiTools.status(selection.provider, reservation.signal);
+  const tool = await whenTold(look, reservation.signal, onLate);
   reservation.assertCurrent();
   // In the words of "Get started", by which the window offers to mend it.
   if (!tool.connected) throw new Error(tool.label);

@@ -277,6 +277,24 @@ test('quick pieces go to the window together, and none is missing', async () => 
   expect(texts.map(({ text }) => text.length)).toEqual([1, 1000]);
 });
 
+test('a message waits for an AI tool that is away for a moment, and says so', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const reply = await conversation([says('One')]);
+  const { status } = reply.aiTools;
+  const away = { name: 'ChatGPT', connected: false, mayComeBack: true, models: [] };
+  reply.aiTools.status = async () => away;
+  const started = reply.start();
+  const progress = { message: 'Waiting until ChatGPT answers on this computer.' };
+  const step = () => reply.step('Prepare conversation context');
+  await expect.poll(step).toMatchObject({ tool: { progress } });
+  reply.aiTools.status = status;
+  vi.advanceTimersByTime(5000);
+  vi.useRealTimers();
+  await started;
+  expect(await reply.end()).toMatchObject({ text: 'One' });
+  expect(step()).toMatchObject({ tool: { state: 'complete' } });
+});
+
 test('a reply that cannot start says why, and leaves its conversation free', async () => {
   const reply = await conversation([says('One')], 'run-admission');
   await expect(reply.start()).rejects.toThrow('Not now.');

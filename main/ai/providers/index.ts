@@ -2,6 +2,7 @@ export { type AgentTools, type AiTools, createAiTools } from './ai-tools.ts';
 export { createClaude } from './claude/index.ts';
 export { type CodexConnection, createCodex, isolatedCodexConfig } from './codex/index.ts';
 export { createProviderQuestions } from './interactions.ts';
+export { whenTold } from './known-models.ts';
 export { SIGNED_OUT } from './limits.ts';
 export { createToolPrograms, type ToolPrograms } from './programs.ts';
 export type { InteractionOptions } from './questions/index.ts';

@@ -1,11 +1,33 @@
 import type { KnownModels } from '../../../shared/cloud/index.ts';
 import type { AiSelection, ProviderId, ProviderStatus } from '../../../shared/runs/index.ts';
+import { pause } from '../../base/time-limit/index.ts';
 import type { ProviderAdapter } from './turn.ts';
 
 const ASK_AGAIN_AFTER = 10 * 60_000;
 const ASK_LATE_AGAIN_AFTER = 30_000;
 /** No update takes a tool away for longer. */
 const LONGEST_UPDATE = 10 * 60_000;
+
+/** So long work waits for a tool that is away, as during its update, or too slow to answer. */
+const PATIENCE = 2 * 60_000;
+const ASK_AGAIN_AT_WORK = 5_000;
+
+/** The tool that somebody's work needs, once it has told of itself. */
+export async function whenTold(
+  ask: () => Promise<ProviderStatus>,
+  signal: AbortSignal,
+  onLate: (sentence: string) => unknown,
+): Promise<ProviderStatus> {
+  const end = Date.now() + PATIENCE;
+  let tool = await ask();
+  if (tool.mayComeBack) await onLate(`Waiting until ${tool.name} answers on this computer.`);
+  while (tool.mayComeBack && Date.now() < end) {
+    await pause(ASK_AGAIN_AT_WORK, signal);
+    tool = await ask();
+  }
+  signal.throwIfAborted();
+  return tool;
+}
 
 /**
  * What each AI tool offered when it was last asked: nothing while it is not connected. Asking starts programs, so work

@@ -1,6 +1,6 @@
 import { hostingRequests, siteGroundRequests } from '../../../../shared/cloud/index.ts';
 import { cloudErrorMessage } from '../../../../shared/errors/index.ts';
-import type { AiTools } from '../../../ai/providers/index.ts';
+import { type AiTools, whenTold } from '../../../ai/providers/index.ts';
 import type { BrowserBridgeSession } from '../../../browser-bridge/index.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import { isMeant, NOT_MEANT } from '../account-question.ts';
@@ -182,13 +182,13 @@ async function connectAccount(parts: Limited) {
   }
 }
 
-async function assertSelectedAi({ run, ai, signal }: Limited) {
+async function assertSelectedAi({ run, ai, signal, tell }: Limited) {
   const { selection } = run.input;
   if (!selection) throw new Error('Choose an AI for hosting setup.');
-  const { connected, models } = await ai.status(selection.provider, signal);
+  const look = () => ai.status(selection.provider, signal);
+  const { connected, models } = await whenTold(look, signal, (message) => tell({ message }));
   if (!connected || !models.some(({ id }) => id === selection.model))
     throw new Error('Connect and select an available AI in Settings before starting.');
-  signal.throwIfAborted();
 }
 
 /** Finds the account's websites, and saves them before anything is done with one. */
