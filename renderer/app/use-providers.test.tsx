@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, expect, test, vi } from 'vitest';
+import { lateTool } from '../chat/index.tsx';
 import type { Ai } from '../window/index.ts';
 import { useProviders } from './use-providers.ts';
 
@@ -103,4 +104,32 @@ test('what is to run here is asked of a tool that has not said that it works, an
   for (const _ of 'ab') await act(async () => expect(await ai?.usable(wanted)).toBe(wanted));
   expect(providers).toHaveBeenCalledTimes(1);
   act(() => root.unmount());
+});
+
+test('who never chose a model waits for the tool that an update has taken away, also after a new start', async () => {
+  const tool = {
+    id: 'codex',
+    name: 'ChatGPT',
+    installed: true,
+    connected: true,
+    models: [{ id: 'model' }],
+  };
+  const away = { ...tool, installed: false, connected: false, models: [], mayComeBack: true };
+  let now: object = away;
+  const providers = async (id: string) => (id === 'codex' ? [now] : []);
+  Object.assign(window, { trellane: { providers } });
+  const awaited = async () => {
+    const root = createRoot(document.createElement('div'));
+    await act(async () => root.render(<Reader />));
+    await act(async () => ai?.refreshProvider());
+    const late = ai && lateTool(ai);
+    act(() => root.unmount());
+    return late?.name;
+  };
+  // Who has none is not told to wait for one.
+  expect(await awaited()).toBeUndefined();
+  now = { ...tool, mayComeBack: false };
+  await awaited();
+  now = away;
+  expect(await awaited()).toBe('ChatGPT');
 });

@@ -6,6 +6,7 @@ import type { Ai } from '../window/index.ts';
 import {
   defaultSelection,
   initialProviders,
+  noteUsed,
   savedSelection,
   saveSelection,
 } from './ai-selection.ts';
@@ -62,6 +63,9 @@ export function useProviders(): Ai {
 
   const selection = useMemo(() => saved ?? defaultSelection(providers), [saved, providers]);
   const ready = readyAi(providers, selection);
+  useEffect(() => {
+    if (ready) noteUsed(ready);
+  }, [ready]);
   // Whoever waits at the closed field gives no other reason to ask again.
   useEffect(() => {
     if (ready) return;
