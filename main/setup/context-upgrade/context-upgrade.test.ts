@@ -1,4 +1,7 @@
 import { expect, test } from 'vitest';
+import { createState } from '../../base/state.ts';
+import { signedIn } from '../../test-session.ts';
+import { createContextUpgrades } from './index.ts';
 import { type UpgradePlan, upgradeTools } from './tools.ts';
 
 const long = 'x'.repeat(40_000);
@@ -76,4 +79,23 @@ test.each([
   });
   expect(proposal()).toBeUndefined();
   expect(await propose([change('new.md')], good)).toMatchObject({ prepared: true });
+});
+
+test('an upgrade that is refused is not told with the reason of the one before', async () => {
+  const state = createState();
+  const { account } = signedIn(async () => {
+    throw new Error('The service is away.');
+  });
+  const upgrades = createContextUpgrades({
+    ...{ state, session: account.session, questions: { remember() {} } },
+  } as never);
+  const siteId = crypto.randomUUID();
+  const selection = { provider: 'codex', model: 'one' };
+  const start = () =>
+    upgrades.start({ runId: crypto.randomUUID(), orgId: siteId, siteId, selection }, () => {});
+  await expect(start()).rejects.toThrow();
+  expect(upgrades.stateOf({ siteId }).kind).toBe('failed');
+  state.runs.set('a reply', { cancel() {}, settled: Promise.resolve() });
+  await expect(start()).rejects.toThrow('Finish or stop the current response first.');
+  expect(upgrades.stateOf({ siteId }).kind).toBe('none');
 });

@@ -60,6 +60,10 @@ export function createContextUpgrades(options: ContextUpgradeOptions) {
     const { runId, siteId } = request;
     const session = options.session();
     if (!session) throw new Error('Sign in before upgrading website context.');
+    const own = states.get(session) ?? new Map<string, ContextUpgradeState>();
+    states.set(session, own);
+    // Whoever begins another one has read why the last has failed, also where this one is refused.
+    if (own.get(siteId)?.kind === 'failed') own.delete(siteId);
     if (state.changingProviderAccount) throw new Error('Wait for sign-out to finish.');
     if (state.runs.has(runId)) throw new Error('This task is already running.');
     refuseBesideOthers(state, runId);
@@ -76,8 +80,7 @@ export function createContextUpgrades(options: ContextUpgradeOptions) {
       ),
     };
     state.runs.set(runId, entry);
-    const own = states.get(session) ?? new Map<string, ContextUpgradeState>();
-    states.set(session, own.set(siteId, { kind: 'running', runId }));
+    own.set(siteId, { kind: 'running', runId });
     try {
       const applied = await work;
       own.delete(siteId);
