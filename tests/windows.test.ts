@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { EXAMPLE_ACCOUNT } from '../cloud/seed/index.ts';
 import { signInCookie } from '../cloud/test-cloud.ts';
-import { actionRequests } from '../shared/cloud/index.ts';
+import { actionRequests, workspaceRequests } from '../shared/cloud/index.ts';
 import { EXAMPLE_HOSTINGS } from '../shared/example-websites.ts';
 import { placeAiTools } from './support/ai-tools.ts';
 import { startedOnce } from './support/app.ts';
@@ -16,6 +16,9 @@ const THEME = 'wp-content/themes/harbor';
 
 let started: Awaited<ReturnType<typeof startSignedIn>>;
 let example: Awaited<ReturnType<typeof serveExampleWebsites>>;
+let person: ReturnType<typeof started.cloud.caller>;
+/** A workspace without websites. */
+let org: string;
 beforeAll(async () => {
   if (!hasSshServer) return;
   const { folder } = placeAiTools();
@@ -25,10 +28,14 @@ beforeAll(async () => {
     TRELLANE_AI_TOOLS: folder,
   });
   example = await serveExampleWebsites(started.cloud);
-  await connectAiTool(started.app.page, 'Claude');
-  for (const table of ['websites', 'hostings'] as const)
-    await started.cloud.database.deleteFrom(table).execute();
-  await started.app.page.reload();
+  const { cloud, app } = started;
+  await connectAiTool(app.page, 'Claude');
+  person = cloud.caller(await signInCookie(cloud.origin, EXAMPLE_ACCOUNT));
+  const body = { name: 'New studio' };
+  org = (await person.ask(workspaceRequests.create, { body })).id;
+  await app.page.reload();
+  await app.page.getByRole('button', { name: 'Choose workspace' }).click();
+  await app.page.getByRole('menuitem', { name: body.name }).click();
 });
 afterAll(async () => {
   await started?.stop();
@@ -71,11 +78,11 @@ test.skipIf(!hasSshServer)(
     await page.getByRole('button', { name: 'Study website', exact: true }).click();
     await page.getByText('100% documentation coverage').waitFor({ timeout: 90_000 });
 
-    const { id: site, workspace_id: org } = await started.cloud.database
+    const { id: site } = await started.cloud.database
       .selectFrom('websites')
-      .select(['id', 'workspace_id'])
+      .select('id')
+      .where('workspace_id', '=', org)
       .executeTakeFirstOrThrow();
-    const person = started.cloud.caller(await signInCookie(started.cloud.origin, EXAMPLE_ACCOUNT));
     const { id: task } = await started.cloud.database
       .insertInto('tasks')
       .values({
