@@ -51,12 +51,16 @@ export function ConversationView(props: ConversationViewProps) {
 
   useEffect(() => keyboardScroller(viewport.current), []);
 
-  // Somebody who came here while the messages were still being read waits to write.
+  // Somebody who came here while the messages were still being read, or the AI was asked, waits to write.
   useEffect(() => {
     const field = input.current;
     const focused = document.activeElement;
-    if (focused !== document.body && focused?.contains(field)) field?.focus();
-  }, []);
+    const isCopying = !document.getSelection()?.isCollapsed;
+    if (!field || !isEnabled || isCopying || focused === document.body) return;
+    if (!focused?.contains(field) || focused === field) return;
+    field.focus();
+    field.setSelectionRange(field.value.length, field.value.length);
+  }, [isEnabled]);
 
   const isEmpty = messages.length === 0;
   useEffect(() => {

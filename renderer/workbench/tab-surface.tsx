@@ -1,11 +1,10 @@
 import { SquareTerminal } from 'lucide-react';
 import { lazy, Suspense } from 'react';
-import { canWrite } from '../chat/index.tsx';
 import { Empty, Loading } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { ContextSurface } from '../repositories/index.ts';
 import { hostingForSetupChat } from '../setup-chats/index.ts';
-import { useAi, useNavigation, usePerson, useWorkspace } from '../window/index.ts';
+import { useNavigation, usePerson, useWorkspace } from '../window/index.ts';
 import { ChatSetupGate } from './conversation/chat-setup-gate.tsx';
 import { WorkbenchConversation } from './conversation/workbench-conversation.tsx';
 import { activeIn, GENERAL, type WorkbenchLayout, type WorkbenchTab } from './layout/index.ts';
@@ -32,7 +31,6 @@ const SkillPage = lazy(async () => ({
 export function TabSurface({ tab, isShown }: TabSurfaceProps) {
   const workbench = useWorkbench();
   const layout = useWorkbenchState((state) => state.layout);
-  const { providers, isKnown } = useAi();
   const { orgId, data } = useWorkspace();
   const { route, navigate } = useNavigation();
   const userId = usePerson().id;
@@ -43,12 +41,7 @@ export function TabSurface({ tab, isShown }: TabSurfaceProps) {
   switch (tab.kind) {
     case 'chat':
       return (
-        <ChatSetupGate
-          aiKnown={isKnown}
-          aiReady={providers.some(canWrite)}
-          setup={!isChatPage}
-          onSetup={() => navigate('settings', 'connections')}
-        >
+        <ChatSetupGate setup={!isChatPage} onSetup={() => navigate('settings', 'connections')}>
           <WorkbenchConversation
             tab={tab}
             isShown={isShown}

@@ -18,7 +18,7 @@ import { canWrite } from '../may-send.ts';
 /** Chooses the AI that writes the next replies, among those that are connected. */
 export const ModelPicker = memo(() => {
   const t = useT();
-  const { providers, selection, selectModel } = useAi();
+  const { providers, isAwaited, selection, selectModel } = useAi();
   const { route, navigate } = useNavigation();
   const desktop = Boolean(window.trellane);
   const offered = providers.filter(canWrite);
@@ -27,6 +27,8 @@ export const ModelPicker = memo(() => {
       for (const model of models)
         if (value === `${id}:${model.id}`) return { provider: id, model: model.id };
   };
+  // Nobody is told to choose one that they may have chosen.
+  if (isAwaited) return null;
   const value = selection ? `${selection.provider}:${selection.model}` : '';
   return (
     <>

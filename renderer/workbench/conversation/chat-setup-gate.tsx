@@ -1,97 +1,65 @@
 import { Plug } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { lateTool } from '../../chat/index.tsx';
+import type { LabelKey } from '../../../shared/texts/index.ts';
+import { canWrite, lateTool } from '../../chat/index.tsx';
 import { useAccountConnections } from '../../github/index.tsx';
-import { Button, classes, Empty } from '../../kit/index.ts';
+import { Button, Empty } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 import { thisComputer } from '../../this-computer/index.ts';
 import { useAi } from '../../window/index.ts';
 
 type ChatSetupGateProps = {
-  /** This computer has told of its AI tools. */
-  aiKnown: boolean;
-  /** Some AI tool is connected and offers a model. */
-  aiReady: boolean;
   /** A setup page shows the conversation; there it helps to connect the rest. */
   setup: boolean;
   onSetup: () => void;
   children: ReactNode;
 };
 
-/** Keeps a conversation out of sight, but alive, until an AI tool and GitHub are connected. */
-export function ChatSetupGate(props: ChatSetupGateProps) {
-  const { aiKnown, aiReady, setup, onSetup, children } = props;
+/**
+ * Keeps a conversation out of sight, but alive, while no AI tool or no GitHub account is connected. Until that is known
+ * it is there to be read, and its field waits.
+ */
+export function ChatSetupGate({ setup, onSetup, children }: ChatSetupGateProps) {
+  const ai = useAi();
   const { connection, failed, retry } = useAccountConnections();
-  const hasGitHub = connection?.connected === true;
+  const hasAi = ai.providers.some(canWrite);
   const [wasOpen, setWasOpen] = useState(false);
-  if (aiReady && hasGitHub && !wasOpen) setWasOpen(true);
+  if (hasAi && connection?.connected && !wasOpen) setWasOpen(true);
   // Who loses their AI on the way reads why where their message stands.
-  const isReady = (aiReady || wasOpen) && hasGitHub;
+  const lacksAi = ai.isKnown && !hasAi && !wasOpen && !lateTool(ai);
+  const lacksGitHub = ai.isKnown && (connection ? !connection.connected : failed);
   // Where no AI tool runs, conversations are there to be read.
-  const isAllowed = setup || isReady || !thisComputer().runsAi;
+  const isClosed = (lacksAi || lacksGitHub) && !setup && thisComputer().runsAi;
   return (
     <>
-      {!isAllowed && (
-        <Missing
-          {...{ aiReady, failed, retry, onSetup }}
-          isKnown={aiKnown && (!aiReady || connection !== null)}
-        />
-      )}
-      <div style={{ display: isAllowed ? 'contents' : 'none' }}>{children}</div>
+      {isClosed &&
+        (lacksAi || connection ? (
+          <Notice
+            title="onboarding.connectAccounts"
+            text={lacksAi ? 'onboarding.aiRequired' : 'onboarding.githubRequired'}
+            button="settings.AccountSettingsConnections"
+            onClick={onSetup}
+          />
+        ) : (
+          <Notice
+            title="onboarding.connectionCheckFailed"
+            text="onboarding.connectionCheckRetry"
+            button="common.AppTryAgain"
+            onClick={retry}
+          />
+        ))}
+      <div style={{ display: isClosed ? 'none' : 'contents' }}>{children}</div>
     </>
   );
 }
 
-type MissingProps = {
-  aiReady: boolean;
-  failed: boolean;
-  isKnown: boolean;
-  retry: () => void;
-  onSetup: () => void;
-};
+type NoticeProps = Record<'title' | 'text' | 'button', LabelKey> & { onClick: () => void };
 
-function Missing({ aiReady, failed, isKnown, retry, onSetup }: MissingProps) {
+function Notice({ title, text, button, onClick }: NoticeProps) {
   const t = useT();
-  const late = lateTool(useAi());
-  const withoutAi = late
-    ? t('spoken.taskAwaitsAi', { name: late.name })
-    : t('onboarding.aiRequired');
-  if (aiReady && failed)
-    return (
-      <Notice
-        title={t('onboarding.connectionCheckFailed')}
-        text={t('onboarding.connectionCheckRetry')}
-        button={t('common.AppTryAgain')}
-        onClick={retry}
-      />
-    );
-  if (!isKnown)
-    return <Notice className="after-a-moment" title={t('onboarding.checkingConnections')} />;
   return (
-    <Notice
-      title={t('onboarding.connectAccounts')}
-      text={aiReady ? t('onboarding.githubRequired') : withoutAi}
-      button={t('settings.AccountSettingsConnections')}
-      onClick={onSetup}
-    />
+    <Empty role="status" className="h-full" icon={Plug} title={t(title)} text={t(text)}>
+      <Button onClick={onClick}>{t(button)}</Button>
+    </Empty>
   );
 }
-
-type NoticeProps = {
-  className?: string;
-  title: string;
-  text?: string;
-  button?: string;
-  onClick?: () => void;
-};
-
-const Notice = ({ className, title, text, button, onClick }: NoticeProps) => (
-  <Empty
-    role="status"
-    className={classes('h-full', className)}
-    {...(button && { icon: Plug })}
-    {...{ title, text }}
-  >
-    {button && <Button onClick={onClick}>{button}</Button>}
-  </Empty>
-);
