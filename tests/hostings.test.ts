@@ -65,7 +65,9 @@ test.skipIf(!hasSshServer)(
     await person.ask(hostingRequests.saveAccess, { ...place, body: access });
     await person.ask(hostingRequests.readIdentity, place);
     const context = () => person.ask(hostingRequests.connectionContext, place);
-    const fingerprint = (await context()).connection.ssh?.pendingFingerprint ?? '';
+    const { pendingFingerprint: fingerprint = '', hasChanged } =
+      (await context()).connection.ssh ?? {};
+    expect(hasChanged).toBeUndefined();
 
     const verify = (body: { fingerprint: string; trustServer: boolean }) =>
       person.ask(hostingRequests.verifyServer, { ...place, body });
@@ -118,6 +120,7 @@ test.skipIf(!hasSshServer)(
     });
     const { connection } = await person.ask(hostingRequests.connectionContext, place);
     const shown = connection.ssh?.pendingFingerprint ?? '';
+    expect(connection.ssh?.hasChanged).toBe(true);
     expect(await verify(shown, false)).toMatchObject({ ok: false });
     expect(await verify(shown, true)).toMatchObject({
       ok: false,

@@ -65,13 +65,13 @@ export async function saveAccess(
     const known = [saved, ssh].find(
       (one) => one?.hostname === server.hostname && one.port === server.port,
     );
-    const { fingerprint, pendingFingerprint } = known ?? {};
+    const { fingerprint, pendingFingerprint, hasChanged } = known ?? {};
     await saveSsh(database, hostingId, working ? 'nextSsh' : 'ssh', () => ({
       ...server,
       method,
       ...(publicKey && { publicKey }),
       ...(fingerprint && { fingerprint }),
-      ...(pendingFingerprint && { pendingFingerprint }),
+      ...(pendingFingerprint && { pendingFingerprint, hasChanged }),
     }));
   });
   services.servers.endLapsed();
@@ -166,7 +166,7 @@ async function accept(
   hostingId: string,
   slot: Slot,
   read: Ssh,
-  { pendingFingerprint: _, ...access }: Ssh,
+  { pendingFingerprint: _, hasChanged: __, ...access }: Ssh,
   secret: ServerSecret,
 ) {
   const verified_at = new Date();
@@ -204,10 +204,10 @@ async function awaitTrust(
   read: Ssh,
   pendingFingerprint: string,
 ) {
-  const { fingerprint: _, verifiedAt: __, ...server } = read;
+  const { fingerprint, verifiedAt: _, ...server } = read;
   await saveSsh(open, hostingId, slot, (saved) => {
     if (!isAt(saved, read)) throw changedMeanwhile();
-    return { ...server, pendingFingerprint };
+    return { ...server, pendingFingerprint, ...(fingerprint && { hasChanged: true }) };
   });
   if (slot === 'ssh') await disconnect(open, ofHosting(hostingId), OTHER_IDENTITY);
 }

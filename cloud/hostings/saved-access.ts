@@ -80,7 +80,7 @@ function withoutProof(
   if (!connection.ssh) return connection;
   const { verifiedAt: _, fingerprint, ...access } = connection.ssh;
   const kept = fingerprint && { fingerprint, ...refusalOf(connection.ssh) };
-  return withSsh(connection, { ...access, ...(shown || kept) });
+  return withSsh(connection, { ...access, ...(shown ? { ...shown, hasChanged: true } : kept) });
 }
 
 /** Nothing of an access that has never worked. */

@@ -149,6 +149,7 @@ export function SavedAccess(props: StepProps & { working: Ssh }) {
           fingerprint={seen.fingerprint}
           checked={checked}
           onCheck={setChecked}
+          hasChanged={ssh.hasChanged}
           disabled={busy !== ''}
         />
       )}

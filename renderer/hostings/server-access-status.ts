@@ -15,8 +15,7 @@ export function serverAccessStatus(
 ): { label: LabelKey; checkedAt?: string | undefined } {
   const { ssh } = hosting.connection;
   const access = ownAccesses(hosting.connection)[serverId];
-  // The hosting's own access forgets the identity that it trusted. Where a website works, there was one.
-  const isOther = !access && server.isAlone && server.isUsed && ssh?.pendingFingerprint;
+  const isOther = !access && server.isAlone && ssh?.hasChanged;
   if (access?.pendingFingerprint || isOther)
     return { label: 'websites.HostingServersOtherIdentity' };
   if (access?.verifiedAt)

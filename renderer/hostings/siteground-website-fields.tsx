@@ -53,6 +53,11 @@ export function SiteGroundWebsiteFields({
       )}
       {!fingerprint && pendingFingerprint && (
         <>
+          {ssh?.hasChanged && (
+            <p role="note" className="text-warn">
+              {t('websites.HostingServersOtherIdentity')}
+            </p>
+          )}
           <code className="break-all">{pendingFingerprint}</code>
           <Label className="flex items-center gap-2">
             <Checkbox

@@ -72,6 +72,8 @@ const handAccess = z.object({
   publicKey: z.string().optional(),
   fingerprint: z.string().optional(),
   pendingFingerprint: z.string().optional(),
+  /** That stands in place of one that was trusted, and is forgotten here. */
+  hasChanged: z.boolean().optional(),
   ...proof,
 });
 const serverAccesses = z.object({ servers: z.record(z.string(), serverAccess) });
