@@ -4,10 +4,23 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { takeOffLeft } from '../cloud/actions/index.ts';
 import { git } from '../cloud/github/git.ts';
-import { actionRequests, type DeliveryMode } from '../shared/cloud/index.ts';
+import {
+  actionRequests,
+  attemptRequests,
+  type DeliveryMode,
+  websiteSourceRequests,
+} from '../shared/cloud/index.ts';
 import { freePort } from '../stand-ins/free-port.ts';
 import { startGitHub } from '../stand-ins/services/index.ts';
-import { ANN, followDecisions, startPublishing, twoInReview } from './support/publishing.ts';
+import {
+  ANN,
+  claimed,
+  followDecisions,
+  insertAction,
+  SELECTION,
+  startPublishing,
+  twoInReview,
+} from './support/publishing.ts';
 
 let gitHub: Awaited<ReturnType<typeof startGitHub>>;
 let world: Awaited<ReturnType<typeof startPublishing>>;
@@ -78,3 +91,39 @@ test.each([
     expect(await decide(y, 'decline')).toMatchObject({ status: 200 });
   },
 );
+
+test('after a branch was renamed at GitHub nothing is pushed or skipped, and all goes on with its new name', async () => {
+  const { x, y, decide, on } = await twoInReview(world);
+  const { robin, org, site, folder, repository } = world;
+  const place = { org, site };
+  const choose = async (production: string) => {
+    const { revision } = await robin.ask(websiteSourceRequests.branches, place);
+    const body = { staging: 'staging', production, revision };
+    await robin.ask(websiteSourceRequests.saveBranches, { ...place, body });
+  };
+  await choose('main');
+  const order = { title: 'Menu', target: 'x.css', selection: SELECTION };
+  const menu = await insertAction(world, { ...order, status: 'needs_approval' });
+  await git(folder, 'branch', '--move', 'main', 'trunk');
+  const before = await repository.headOf('trunk');
+
+  const missing = expect.stringContaining('has no branch main. Choose the production branch');
+  expect(await decide(x, 'publish')).toMatchObject({ status: 409, error: missing });
+  expect(await decide(y, 'decline')).toMatchObject({ status: 200 });
+  expect(await on('staging')).toEqual(['after', 'before']);
+  expect(await decide(menu, 'approve')).toMatchObject({ status: 200 });
+  const { attempt = '' } = (await claimed(world)) ?? {};
+  const held = { org, task: menu };
+  const read = await robin.send(attemptRequests.readSource, { ...held, body: { attempt } });
+  expect(read).toMatchObject({ status: 409, error: missing });
+  const error = String(Object(read).error);
+  await robin.ask(attemptRequests.fail, { ...held, body: { attempt, error, canceled: false } });
+  expect(await statusOf(menu)).toMatchObject({ phase: 'prepare', error: missing });
+  expect(await repository.headOf('main')).toBeUndefined();
+  expect(await repository.headOf('trunk')).toBe(before);
+
+  await choose('trunk');
+  expect(await statusOf(menu)).toMatchObject({ status: 'queued', phase: 'prepare' });
+  expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
+  expect(await on('trunk')).toEqual(['after', 'before']);
+});

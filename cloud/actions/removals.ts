@@ -43,7 +43,8 @@ export async function removeDeclined(store: Store, task: Task, userId: string): 
     // Others have built on it, or nobody could take it off the branch: each delivery would bring it again.
     if (task.open_changes?.some(({ on }) => on.includes(stage))) continue;
     const isRemoved = await inTurn(database, `declined work on website ${siteId}`, async () => {
-      const head = await repository.headOf(branch, 'now');
+      const isLive = stage === 'production';
+      const head = await (isLive ? source.liveCommit('now') : repository.headOf(branch, 'now'));
       if (!head) return true;
       const brought = await broughtTo(database, siteId);
       const about = { task, changes: commitsOf(task), siteId, brought, head };

@@ -12,6 +12,7 @@ export {
   type StoredFile,
 } from './repository.ts';
 export type { RepositoryHost } from './repository-host.ts';
+export { noBranch } from './sentences.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
 export { repositoryToGive, unfamiliarRepository } from './unfamiliar-repository.ts';
 export { rememberAccess } from './verified-access.ts';
@@ -21,9 +22,10 @@ export {
   boundRepository,
   demandFree,
   gitHubLogin,
-  liveCommit,
+  lacksBranch,
   type Store,
   sourceOfWebsite,
   suggestedRepository,
+  type WebsiteSource,
   websiteSource,
 } from './website-source.ts';

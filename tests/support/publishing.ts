@@ -50,7 +50,7 @@ const changed = (text: string, name: string, value: string) =>
 /** Pushes to the repository herself. */
 export const ANN = { id: randomUUID(), name: 'Ann', email: 'ann@users.noreply.localhost' };
 const DEVICE = randomUUID();
-const SELECTION = JSON.stringify({ provider: 'codex', model: 'm' });
+export const SELECTION = JSON.stringify({ provider: 'codex', model: 'm' });
 
 interface Change {
   id: string;

@@ -1,4 +1,4 @@
-import { isMovedOn, type Move, type Store } from '../../github/index.ts';
+import { isMovedOn, lacksBranch, type Move, type Store } from '../../github/index.ts';
 import { isAnswer } from '../../http/refusal.ts';
 import { type Artifact, artifactAt, pathsOf } from '../artifact.ts';
 import type { Task } from '../tasks.ts';
@@ -6,6 +6,7 @@ import { broughtTo, filesNoLongerHeld } from './brought.ts';
 import { type ActionsChange, openChanges, roleOf, rolesOf } from './changes.ts';
 import { madeAnew } from './publish.ts';
 import {
+  headOn,
   moveBranches,
   onBranches,
   takeBackOn,
@@ -33,7 +34,7 @@ export const takeOffBranches = (store: Store, { task, userId, isForGood }: Leavi
     for (const role of isForGood ? (['staging', 'production'] as const) : rolesOf(task)) {
       const open = await openChanges(store.database, task.site_id, branches);
       const own = open.filter((change) => change.task.id === task.id && change.on.includes(role));
-      const from = own.length ? await repository.headOf(names[role], 'history') : undefined;
+      const from = own.length ? await headOn(branches, role) : undefined;
       if (!from) continue;
       const { head, builtUpon } = await takeBackOn(branches, from, own);
       const siteId = (role === roleOf(task) && task.delivery?.targetSiteId) || task.site_id;
@@ -57,8 +58,8 @@ export const takeOffBranches = (store: Store, { task, userId, isForGood }: Leavi
     }
     return isGone;
   }).catch((error) => {
-    // Nobody has to be able to change it to decide so. Whoever pushes all the time has it tried again.
-    if (!isAnswer(error) || isMovedOn(error)) throw error;
+    // Nobody has to be able to change it to decide so. Whoever pushes all the time, or has renamed a branch, has it tried again.
+    if (!isAnswer(error) || isMovedOn(error) || lacksBranch(error)) throw error;
     return undefined;
   });
 
@@ -81,7 +82,7 @@ async function offProduction(
 ): Promise<Move[]> {
   const { repository, names, author } = branches;
   const alone = [{ branch: names.production, from, to: head }];
-  const staging = await repository.headOf(names.staging, 'history');
+  const staging = await headOn(branches, 'staging');
   if (!staging || names.staging === names.production) return alone;
   const hold = await Promise.all(own.map(({ to }) => repository.holds(staging, to)));
   if (!isOnStaging && !hold.includes(true)) return alone;
@@ -133,7 +134,7 @@ export const joinAgain = (
     const isOwn = (change: ActionsChange) =>
       change.task.id === task.id && !change.on.includes(role);
     const own = open.filter(isOwn);
-    const from = await repository.headOf(names[role], 'history');
+    const from = await headOn(branches, role);
     let state = from;
     for (const { from: base, to: theirs } of own) {
       const isKnown = (await repository.has(base)) && (await repository.has(theirs));

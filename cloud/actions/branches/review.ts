@@ -6,6 +6,7 @@ import type { Task } from '../tasks.ts';
 import { type BranchRole, noteChange, type OpenChange, openChanges } from './changes.ts';
 import {
   demandTwoBranches,
+  headOn,
   moveBranches,
   nextStaging,
   onBranches,
@@ -47,7 +48,7 @@ interface Prepared {
  */
 export const commitPrepared = (store: Store, { task, attempt, source, files, role }: Prepared) =>
   onBranches(store, { siteId: task.site_id, userId: attempt.user_id }, async (branches) => {
-    const { name, repository, author, names } = branches;
+    const { name, repository, author } = branches;
     if (name !== source.repository) throw movedElsewhere();
     const open = await openChanges(store.database, task.site_id, branches);
     const known = open.find((one) => one.attempt === attempt.id && one.on.length);
@@ -56,7 +57,7 @@ export const commitPrepared = (store: Store, { task, attempt, source, files, rol
     const message = task.title;
     const parent = source.revision;
     const commit = await repository.prepare({ message, files, parent, author });
-    const move = await joinedWith(branches, names[role], { commit, parent, message });
+    const move = await joinedWith(branches, role, { commit, parent, message });
     const made: OpenChange = {
       from: parent,
       to: commit,
@@ -81,11 +82,13 @@ export const commitPrepared = (store: Store, { task, attempt, source, files, rol
 
 /** Others may have come to the branch since. */
 async function joinedWith(
-  { repository, author }: WebsiteBranches,
-  branch: string,
+  branches: WebsiteBranches,
+  role: BranchRole,
   { commit, parent, message }: { commit: string; parent: string; message: string },
 ): Promise<Move> {
-  const from = await repository.headOf(branch, 'history');
+  const { repository, author, names } = branches;
+  const branch = names[role];
+  const from = await headOn(branches, role);
   if (!from || from === parent) return { branch, from, to: commit };
   const { tree, conflicts } = await repository.join({ ours: from, theirs: commit, base: parent });
   if (conflicts.length)
