@@ -154,6 +154,26 @@ const gitIn =
       stdio: 'pipe',
     });
 
+test('a copy goes on with its website’s branch where that has got another name, and stays on its person’s own', async () => {
+  const first = await get();
+  if (!first.bound) throw new Error('There is no copy.');
+  const rename = async (from: string, production: string) => {
+    gitIn(repository)('branch', '--move', from, production);
+    const place = { org: example.orgId, site: example.siteId };
+    const { path } = filled(websiteSourceRequests.branches, place);
+    const { revision, staging } = Object(await example.api(path));
+    await example.api(path, 'PUT', { staging, production, revision });
+  };
+  await rename('main', 'trunk');
+  await publish(`${Date.now()}`, 'trunk');
+  expect(await ask('status')).toMatchObject({ branch: 'main', upToDate: false });
+  gitIn(first.path)('checkout', '-qb', 'redesign');
+  expect(await ask('status')).toMatchObject({ branch: 'redesign', upToDate: null });
+  gitIn(first.path)('checkout', '-q', 'main');
+  expect(await get(true)).toMatchObject({ branch: 'trunk', upToDate: true });
+  await rename('trunk', 'main');
+});
+
 test('an update takes what was published from here for no work of its own', async () => {
   const first = await get();
   if (!first.bound) throw new Error('There is no copy.');

@@ -5,6 +5,7 @@ import type { Session } from '../../account/session/index.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { keepLineEnds } from '../context/index.ts';
 import { problemOf, readBindings, type WebsiteSourceBinding } from './bindings.ts';
+import { isGoneAtGitHub } from './checkout.ts';
 import { existingCopy, headOf, sourceHistory } from './existing-copy.ts';
 import {
   type createRepositoryAccess,
@@ -84,12 +85,18 @@ export function createBoundCopies(
       },
     );
     if (tree?.repository && tree.repository !== repository) isMoved = true;
+    if (tree?.branch && branch && tree.branch !== branch) isMoved = true;
     if (isMoved && !isSecond) {
       await askAgain();
       return status(site, signal, true);
     }
     const latest = isMoved ? null : (tree?.revision ?? null);
-    const isOther = tree?.branch && head.branch && tree.branch !== head.branch;
+    const asked = { endpoint: endpointOf(site), person, signal: signal ?? person.signal };
+    const isOther =
+      tree?.branch &&
+      head.branch &&
+      tree.branch !== head.branch &&
+      !(await isGoneAtGitHub(bound.path, head.branch, asked).catch(() => false));
     return {
       bound: true,
       repository,

@@ -137,6 +137,25 @@ export async function fetchNewest(
   }).catch(inWords(signal));
 }
 
+/** Whether a copy's branch came from GitHub and is there no more: it has got another name, or was joined with others. */
+export async function isGoneAtGitHub(
+  dir: string,
+  branch: string,
+  options: Omit<CheckoutOptions, 'cwd'>,
+): Promise<boolean> {
+  const git = await gitLibrary();
+  const known = await git.listBranches({ fs, dir, remote: 'origin' });
+  if (!known.includes(branch)) return false;
+  const prefix = `refs/heads/${branch}`;
+  const heads = await git.listServerRefs({
+    http: { request: (sent) => proxied(options, sent) },
+    url: proxyOf(options),
+    prefix,
+    protocolVersion: 1,
+  });
+  return !heads.some(({ ref }) => ref === prefix);
+}
+
 const proxyOf = ({ endpoint, person }: Pick<CheckoutOptions, 'endpoint' | 'person'>) =>
   new URL(`${endpoint}/git`, person.origin).href;
 
