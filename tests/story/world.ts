@@ -5,7 +5,14 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
 import { endPastAccess } from '../../cloud/agent-tools/index.ts';
-import { bindRepository, type GitHubAccount, saveAccount } from '../../cloud/github/index.ts';
+import { git } from '../../cloud/github/git.ts';
+import {
+  bindRepository,
+  boundRepository,
+  type GitHubAccount,
+  saveAccount,
+} from '../../cloud/github/index.ts';
+import { repositoryIn } from '../../cloud/github/repository.ts';
 import {
   connectExampleGitHub,
   connectExampleServers,
@@ -356,6 +363,26 @@ export async function createWorld(
       for (const owner of people.filter(({ name }) => OWNERS.includes(name)))
         for (const org of await workspacesOf(owner))
           await ask(owner, actionRequests.list, { org, query: {} });
+    },
+
+    /** Where its code lies, the branch that is live gets another name. */
+    async renameBranch({ id }: Website, to: string) {
+      const bound = await boundRepository(cloud.database, id);
+      if (!bound) return undefined;
+      const { owner, name, branch } = bound;
+      const stored = gitHub?.world.find(owner, name).repository;
+      const folder =
+        gitHub && stored
+          ? gitHub.world.folderOf(stored)
+          : join(folders.gitHubFolder, owner.toLowerCase(), `${name.toLowerCase()}.git`);
+      // Somebody may be pushing to it.
+      const isMoved = await git(folder, 'branch', '--move', branch, to).then(
+        () => true,
+        () => false,
+      );
+      if (!isMoved) return undefined;
+      if (stored?.branch === branch) stored.branch = to;
+      return { hasFormer: () => repositoryIn(folder).headOf(branch) };
     },
 
     /** A server shows another identity, which the workspace's owner trusts: its websites have to be found there anew. */

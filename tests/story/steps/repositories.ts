@@ -22,6 +22,7 @@ import {
   staysByHand,
   withLine,
 } from './code.ts';
+import { workOn } from './computers.ts';
 import { step } from './step.ts';
 
 /** What people do with the code of websites beside their Actions. */
@@ -41,6 +42,7 @@ export const REPOSITORIES = [
       const title = `By hand ${Math.floor(drawing.lot('line') * 100_000)}`;
       try {
         const { head: parent, files } = await readSource(world, id);
+        if (!parent) return { error: 'The branch has got another name.' };
         const content = withLine(files.get(SOURCE_FILE) ?? '', { id: title, title });
         const { repository, branch } = await websiteSource(world.cloud, id, person.id, 'write');
         await repository.commit({
@@ -74,6 +76,26 @@ export const REPOSITORIES = [
       disturbed.set(url, `restored ${drawing.lot('time')}`);
       places.restoreCode(url);
       return undefined;
+    },
+  }),
+  step<Website>({
+    name: 'gets another name for its live branch, which somebody chooses once computers have met it',
+    often: 0.5,
+    to: ({ websites }) => websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled),
+    async does({ world, now: { may }, thing, drawing }) {
+      const person = world.people.find((one) => may(one, 'edit', thing));
+      const production = `live-${Math.floor(drawing.lot('name') * 100_000)}`;
+      const renamed = person && (await world.renameBranch(thing, production));
+      if (!renamed) return undefined;
+      for (const computer of world.computers)
+        if (computer.state === 'on') await workOn(world, computer);
+      if (await renamed.hasFormer())
+        throw new Broken('Nobody makes a branch anew that has got another name.', thing.name);
+      const place = { org: thing.org, site: thing.id };
+      const { content } = await world.ask(person, websiteSourceRequests.branches, place);
+      const { staging = '', revision = 0 } = content ?? {};
+      const body = { staging, production, revision };
+      return world.ask(person, websiteSourceRequests.saveBranches, { ...place, body });
     },
   }),
   step<Website>({
