@@ -37,6 +37,8 @@ interface Ai {
   reaches(task: WorkflowTask): boolean;
   /** The work on the website itself, unless it meets the limit of the AI. */
   does(task: WorkflowTask): 'done' | 'limit';
+  /** What ends this work: somebody presses its "Stop", or closes the app before its first command or after that. */
+  ends?(task: WorkflowTask): 'stop' | 'close' | 'close midway' | undefined;
 }
 
 /** What the app hands over of it, which asks its agent first about what that has left open. */
@@ -115,6 +117,14 @@ export async function websiteWithRounds(cloud: TestCloud, person: Person, url: s
         });
       const report = (report: object) =>
         person.ask(attemptRequests.report, { ...held, body: { attempt, report } });
+      const end = ai.ends?.(task);
+      const isClosed = end !== undefined && end !== 'stop';
+      const ending = { error: 'Task interrupted.', canceled: true, wasCutOff: isClosed };
+      if (end && end !== 'close midway') {
+        await fail(ending);
+        if (isClosed) return;
+        continue;
+      }
       if (phase === 'generate') {
         const findings = ai.finds(Object(recovery).earlierActions ?? []);
         await report(asked(ai, { summary: 'I looked.', findings }, recovery));
@@ -131,6 +141,7 @@ export async function websiteWithRounds(cloud: TestCloud, person: Person, url: s
         body: { attempt, ...(phase === 'execute' && { backup }) },
       });
       if (phase === 'execute') await runCommand(run.id, 'wp …');
+      if (isClosed) return fail(ending);
       if (phase === 'execute' && ai.does(task) === 'limit') {
         await fail({ limitedUntil: new Date(Date.now() + 3_600_000).toISOString() });
         return;
