@@ -116,7 +116,7 @@ async function failWithoutTarget(database: Database, workspaceId: string) {
     await transaction(database, async (open) => {
       const task = await lockedTask(open, id);
       if (!task.waiting) return;
-      await changeTask(open, task, 'lose_staging', { error: NO_STAGING }, { note: NO_STAGING });
+      await changeTask(open, task, 'strand', { error: NO_STAGING }, { note: NO_STAGING });
     });
 }
 

@@ -16,7 +16,7 @@ import { noteHeld } from './computers.ts';
 import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { liveAfter } from './live.ts';
 import { changeTask } from './steps.ts';
-import { lockedTask, type Task } from './tasks.ts';
+import { isRound, lockedTask, type Task } from './tasks.ts';
 
 /** Ends an attempt early. Its Action waits for a person then, unless it can go on by itself. */
 export const failAttempt = (
@@ -70,9 +70,7 @@ export const failAttempt = (
     // It waits until a look finds the website's login working.
     const lacksLogin = error === AWAITS_LOGIN && !(await hasChanged(open, attempt));
     const isForOthers = unreadBy !== undefined || beginsAnew || lacksLogin;
-    // The rounds of a website's agent go to the next of its runners.
-    const isRound = isLook && task.source.kind === 'agent';
-    if (isRound && (error === MODEL_UNAVAILABLE || isForOthers)) {
+    if (isRound(task) && (error === MODEL_UNAVAILABLE || isForOthers)) {
       const nobodys = { user_id: null, device_id: null, question };
       await changeTask(open, task, 'hand_back', { to: 'queued', ...nobodys }, { note: error });
       return;

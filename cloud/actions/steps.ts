@@ -88,7 +88,8 @@ const STEPS = {
   reword_plan: { told: 'update', from: [...WAITING, ...LEFT, ...IN_REVIEW], to: SAID },
   needs_approval: { from: WAITING, to: 'needs_approval' },
   set_aside: { told: 'backlog', from: WAITING, to: 'backlog', error: SAID },
-  lose_staging: { told: 'stopped', from: WAITING, to: 'stopped', error: SAID },
+  /** Its website or its person is gone. */
+  strand: { told: 'stopped', from: WAITING, to: 'stopped', error: SAID },
   /** No computer comes for it. Should one come after all, it still takes it. */
   abandon: { told: 'stopped', from: ['between_phases'], error: SAID },
 

@@ -159,6 +159,10 @@ export const isAtRest = ({ status, error }: Pick<Task, 'status' | 'error'>): boo
 export const hasOpenQuestion = ({ phase, question }: Task): boolean =>
   phase === 'generate' && question !== null && question.answer === undefined;
 
+/** A look by a website's agent, which goes from one of its runners to the next. */
+export const isRound = ({ phase, source }: Task): boolean =>
+  phase === 'generate' && source.kind === 'agent';
+
 /** The Action that a conversation belongs to. */
 export async function taskOfChat(database: Database, chatId: string) {
   const task = await database

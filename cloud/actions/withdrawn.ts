@@ -2,9 +2,10 @@ import { sql } from 'kysely';
 import { type Database, transaction } from '../database/index.ts';
 import { workWithoutAccess } from '../rights/index.ts';
 import { isScheduled } from './approval.ts';
-import { setAside } from './ordered.ts';
+import { comeAgain } from './left-questions.ts';
+import { ordererOf, setAside } from './ordered.ts';
 import { changeTask } from './steps.ts';
-import type { Task } from './tasks.ts';
+import { isRound, type Task } from './tasks.ts';
 
 const LEFT = 'Whoever ordered this no longer works on the website.';
 const DISABLED = 'The website was disabled before this began.';
@@ -40,11 +41,19 @@ export async function withdrawOrders(open: Database, workspaceId: string) {
     .execute();
   for (const order of await workWithoutAccess(open, workspaceId, waiting)) {
     const { site_status, other_site_id: _, ...task } = order;
-    const note = site_status === 'disabled' ? DISABLED : LEFT;
+    const isDisabled = site_status === 'disabled';
+    const note = isDisabled ? DISABLED : LEFT;
+    const nobodys = { user_id: null, device_id: null };
+    // The next of its runners makes it.
+    if (isRound(task) && !isDisabled)
+      await open.updateTable('tasks').set(nobodys).where('id', '=', task.id).execute();
     // The next run of a schedule begins it anew, whoever has that run.
-    if (task.phase === 'generate' || (await isScheduled(open, task)))
+    else if (task.phase === 'generate' || (await isScheduled(open, task))) {
       await setAside(open, task, { note });
-    else
-      await changeTask(open, task, 'needs_approval', { user_id: null, device_id: null }, { note });
+      await comeAgain(open, task);
+    } else if ((await ordererOf(open, task.id)) === 'Auto-run')
+      // Nobody has to approve it then either: the next look that finds the same has it go on.
+      await changeTask(open, task, 'strand', { ...nobodys, error: note }, { note });
+    else await changeTask(open, task, 'needs_approval', nobodys, { note });
   }
 }
