@@ -111,6 +111,16 @@ export const TRUTHS: readonly Truth[] = [
         .map(({ chat, hosting }) => `on ${hosting}, from ${chat}`),
   },
   {
+    sentence:
+      'What repeats does so until somebody pauses it, whoever has lost the website meanwhile.',
+    against: ({ schedules }, { paused }) =>
+      schedules
+        .filter(
+          ({ id, kind, status }) => kind !== 'agent' && status !== 'active' && !paused.has(id),
+        )
+        .map(({ name }) => name),
+  },
+  {
     sentence: 'What a schedule has queued waits for whoever runs it.',
     against: ({ schedules }) =>
       schedules

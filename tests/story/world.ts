@@ -222,6 +222,9 @@ export async function createWorld(
   /** The titles by which a look at a website has found once more what people had declined. */
   const settled = new Set<string>();
 
+  /** The schedules that somebody has paused. */
+  const paused = new Set<string>();
+
   async function callerOf({ email }: Person, anew = false) {
     const known = callers.get(email);
     if (known && !anew) return known;
@@ -286,6 +289,7 @@ export async function createWorld(
     answers,
     unread,
     settled,
+    paused,
     disturbed,
     ...counts,
     note: (what: keyof typeof counts, action: string) =>

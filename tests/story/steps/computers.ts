@@ -182,7 +182,7 @@ async function fail(
   world: World,
   computer: Computer,
   error: string,
-  how: { canceled?: boolean; unreadBy?: string } = {},
+  how: { canceled?: boolean; wasCutOff?: boolean; unreadBy?: string } = {},
 ) {
   const { work, person } = computer;
   computer.work = undefined;
@@ -500,6 +500,24 @@ export const COMPUTERS = [
     expected: () => 'either',
     does: ({ world, thing, drawing }) =>
       fail(world, thing, 'Cut off.', { canceled: drawing.lot('by') < 0.5 }),
+  }),
+  step<Computer>({
+    name: 'is closed, or signed out, in the middle of its work',
+    often: 2,
+    to: busy(() => true),
+    expected: () => 'either',
+    async does({ world, thing }) {
+      const { id } = thing.work?.task ?? {};
+      const left = { canceled: true, wasCutOff: true };
+      const answer = await fail(world, thing, 'Task interrupted.', left);
+      Object.assign(thing, { state: 'off', reply: undefined });
+      const action = (await lookAround(world)).actions.find((one) => one.id === id);
+      const isPutAside = action?.status === 'backlog' || action?.status === 'declined';
+      // Somebody may have put it aside at the same moment.
+      if (answer?.content && isPutAside && !world.isBusy)
+        throw new Broken('Whoever closes an app decides nothing about its work.', action.name);
+      return answer;
+    },
   }),
   step<Computer>({
     name: 'meets the limit of its AI',

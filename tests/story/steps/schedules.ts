@@ -60,9 +60,12 @@ export const SCHEDULES = [
         ),
       expected: ({ runBy, site }, { may }) =>
         action !== 'resume' || runBy.some((one) => may(one, 'work', site)) ? 'done' : 'refused',
-      does: ({ world, person, thing: { org, id, revision } }) => {
+      async does({ world, person, thing: { org, id, revision } }) {
         const body = { action, revision, requestId: randomUUID() };
-        return world.ask(person, scheduleRequests.act, { org, schedule: id, body });
+        const answer = await world.ask(person, scheduleRequests.act, { org, schedule: id, body });
+        if (answer.content && action === 'pause') world.paused.add(id);
+        if (answer.content && action === 'resume') world.paused.delete(id);
+        return answer;
       },
     }),
   ),

@@ -5,10 +5,11 @@ import {
   newPasswordToken,
   preparedWorkspaceRequests,
   SIGN_IN_PATHS,
+  scheduleRequests,
   teamRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import type { Member, Now, Website } from '../now.ts';
+import { lookAround, type Member, type Now, type Website } from '../now.ts';
 import { type Answer, CLIENT, type Person, type World } from '../world.ts';
 import { step } from './step.ts';
 
@@ -49,6 +50,18 @@ const access = (name: string, often: number, changeOf: (site: Website) => Access
     does: ({ world, person, thing }) =>
       changed(world, { person, member: thing }, changeOf(thing.on)),
   });
+
+/** Others may change it at the same moment, where the story is busy. */
+async function demandTold(world: World, person: Person, { org }: Member) {
+  const { schedules, may } = await lookAround(world);
+  const known = await world.ask(person, scheduleRequests.list, { org, query: {} });
+  const told = [...(known.content?.schedules ?? []), ...(known.content?.own ?? [])];
+  const silent = schedules
+    .filter(({ runBy, site }) => runBy.length && !runBy.some((one) => may(one, 'work', site)))
+    .find(({ id }) => told.some((one) => one.id === id && !one.last_error));
+  if (silent && !world.isBusy)
+    throw new Broken('What repeats and nobody may do says so.', silent.name);
+}
 
 /** Who may do what. */
 export const TEAM = [
@@ -134,6 +147,25 @@ export const TEAM = [
     id: hosting,
     access: 'none',
   })),
+  step<Member & { on: Website }>({
+    name: 'takes the hosting for a minute from',
+    often: 2,
+    who: 'manage',
+    to: (now) =>
+      editable(now).flatMap((member) =>
+        now.websites
+          .filter((on) => on.org === member.org && now.may(member.person, 'work', on))
+          .map((on) => ({ ...member, on, name: `${member.person.name} at ${on.name}` })),
+      ),
+    async does({ world, person, thing }) {
+      const hosting = { kind: 'hosting', id: thing.on.hosting } as const;
+      const who = { person, member: thing };
+      const taken = await changed(world, who, { ...hosting, access: 'none' });
+      if (!taken.content) return taken;
+      await demandTold(world, person, thing);
+      return changed(world, who, { ...hosting, access: 'operate' });
+    },
+  }),
   access('shows the website to', 1, ({ id }) => ({ kind: 'site', id, access: 'view' })),
   // The service finds no login that opens the website alone, as all of a server's lie in one account.
   step<{ name: string; on: Website; to: Person }>({
