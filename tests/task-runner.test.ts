@@ -22,27 +22,11 @@ import { CONVERSATION_SOURCE } from '../cloud/actions/index.ts';
 import { repositoryIn } from '../cloud/github/repository.ts';
 import { placeExampleRepositories } from '../cloud/seed/index.ts';
 import { desktop } from '../cloud/test-cloud.ts';
-import { createAppStart } from '../main/account/app-start/index.ts';
 import { studyDevice } from '../main/account/device-id/index.ts';
 import type { Session } from '../main/account/session/index.ts';
 import { Unwanted } from '../main/actions/runner/attempt.ts';
-import { runNextTask, type TaskRunnerOptions } from '../main/actions/runner/index.ts';
-import {
-  createClaude,
-  createCodex,
-  createProviderQuestions,
-  type ProviderRunOptions,
-} from '../main/ai/providers/index.ts';
-import { createKnownModels } from '../main/ai/providers/known-models.ts';
-import { createLimits } from '../main/ai/providers/limits.ts';
-import { prepareBrightfenCore } from '../main/context/runtime-content/index.ts';
-import {
-  createBackgroundUploads,
-  createWaitingEdits,
-  type TellOfEdits,
-} from '../main/context/save/index.ts';
-import { createWorkingFolders } from '../main/context/working-folder/index.ts';
-import { signedInAt } from '../main/test-session.ts';
+import { createClaude, createCodex } from '../main/ai/providers/index.ts';
+import type { TellOfEdits } from '../main/context/save/index.ts';
 import {
   type ActionDecision,
   actionRequests,
@@ -52,8 +36,8 @@ import {
 } from '../shared/cloud/index.ts';
 import { WAITING_FOR_COMMAND } from '../shared/runs/index.ts';
 import { placeAiTools, runTurn } from './support/ai-tools.ts';
+import { startComputer } from './support/computer.ts';
 import {
-  accessesFor,
   hasSshServer,
   type ServedWebsites,
   startServedWebsites,
@@ -84,60 +68,8 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
   afterAll(() => websites?.close());
 
   const home = mkdtempSync(join(tmpdir(), 'workspace-'));
-  /** A computer of the person with the app on it. */
-  function computer(root = home, userId?: string) {
-    const { person, site, origin } = websites;
-    const { session } = signedInAt(origin, person.cookie, userId);
-    const workingFolders = createWorkingFolders(prepareBrightfenCore, () => {});
-    const waitingEdits = createWaitingEdits({
-      tell() {},
-      state: { activeChatRuns: new Map() },
-      session: () => session,
-      personalFolder: () => join(root, 'person'),
-      workingRoot: () => root,
-      workingFolders,
-      uploads: createBackgroundUploads(),
-    });
-    const owner = new AbortController();
-    const { adapters: ai, ...accounts } = createLimits(adapters);
-    const questions = createProviderQuestions({
-      autoPermissions: () => true,
-      saveDeviceSettings: async () => {},
-    });
-    const options: TaskRunnerOptions = {
-      person: session,
-      appVersion: '0.1.0',
-      appStart: createAppStart(root),
-      orgId: site.workspace_id,
-      root,
-      signal: owner.signal,
-      heartbeatInterval: 300,
-      workingFolders,
-      waitingEdits,
-      accesses: accessesFor(session),
-      aiTools: {
-        ...parts.sessions,
-        ...questions,
-        startTurn: (turn: ProviderRunOptions) => ai[turn.selection.provider].startTurn(turn),
-        ...createKnownModels(adapters, accounts.lacksModel),
-        ...accounts,
-      },
-      // Codex asks the person for what its own sandbox refuses.
-      interaction(request) {
-        const answer = { approved: true, answers: { decision: 'allow' } };
-        if (request)
-          setImmediate(() => questions.answerProviderRequest({ id: request.id, ...answer }));
-      },
-    };
-    return {
-      next: (others: Partial<TaskRunnerOptions> = {}) => runNextTask({ ...options, ...others }),
-      stop: (reason?: Error) => owner.abort(reason),
-      session,
-      waitingEdits,
-      ai,
-      answer: questions.answerProviderRequest,
-    };
-  }
+  const computer = (root = home, userId?: string) =>
+    startComputer({ websites, parts, adapters, root, userId });
 
   /** A new Action that the person has approved. */
   async function approved(

@@ -31,8 +31,9 @@ export async function liveAfter(
   const at = new Date().toISOString();
   const place = { siteId: attempt.site_id, at, ...formerly(task, attempt) };
   // It was to be published, and is still there where it was tried.
-  if (!command && attempt.site_id === task.site_id && isTried(task)) return task.live;
-  if (!command) return before ?? { state: 'nothing', ...place };
+  const isUnchanged = !command || attempt.source?.paths?.length === 0;
+  if (isUnchanged && attempt.site_id === task.site_id && isTried(task)) return task.live;
+  if (isUnchanged) return before ?? { state: 'nothing', ...place };
   const backup = before?.backup ?? (await backupOf(open, attempt));
   return { state: 'part', ...place, ...(backup && { backup }) };
 }

@@ -21,6 +21,7 @@ import { filesChangedSince } from './held.ts';
 import { faultOf, HOMEPAGE } from './homepage.ts';
 import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
+import { withLeftFiles } from './put-back.ts';
 import { endNeedless } from './removals.ts';
 import { sourcePathsOf } from './route.ts';
 import { changeTask, GOES_ON } from './steps.ts';
@@ -77,15 +78,17 @@ const restAfter = (database: Database, { taskId }: HandOver) =>
 
 /** Ends an attempt with what its agent reports, and moves the Action on. */
 export async function acceptReport(
-  store: Store & Pick<Services, 'servers'>,
-  attempt: Attempt,
+  store: Services,
+  held: Attempt,
   { report: sent, question: asked }: Pick<Ending, 'report' | 'question'>,
 ) {
-  const read = readReport(sent, attempt.phase);
+  const read = readReport(sent, held.phase);
   if ('unreadable' in read)
     throw new Refusal(400, `The report of this attempt is not complete (${read.unreadable}).`);
   const { report } = read;
   const { summary, disposition } = report;
+  const isUndelivered = held.phase === 'execute' && disposition;
+  const attempt = isUndelivered ? await withLeftFiles(store, held) : held;
   // What was not clearly seen to be so does not count as passed.
   const checks = report.checks.map((check) => ({ ...check, passed: check.passed === true }));
   const paths = report.findings.length

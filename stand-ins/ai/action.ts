@@ -1,19 +1,12 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { z } from 'zod';
+import { readFile } from 'node:fs/promises';
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
+import { deliver, reviewedIn } from './delivery.ts';
 import { documentAt } from './documents.ts';
+import { onServer } from './on-server.ts';
 import type { Action, Comparison } from './prompt.ts';
 import type { Refusal } from './refusals.ts';
 import { type Instruction, instructionsOf } from './words.ts';
-
-const reviewedSource = z.object({
-  revision: z.string(),
-  files: z.array(z.object({ path: z.string(), content: z.string() })),
-  removed: z.array(z.string()).default([]),
-});
-type ReviewedSource = z.infer<typeof reviewedSource>;
 
 interface Order {
   message: string;
@@ -38,7 +31,7 @@ export async function workOnAction(
   };
   const reviewed = action.phase === 'execute' ? await reviewedIn(turn.folder) : undefined;
   let report: string | undefined;
-  let isUndelivered = false;
+  let undelivered: string | undefined;
   for (const instruction of instructionsOf(message)) {
     const { word, rest } = instruction;
     if (word === 'limit') return 'week';
@@ -46,18 +39,15 @@ export async function workOnAction(
       report = answerTo(action, Object(parsedJson(rest)).question) ? report : rest;
     else if (word === 'deploy') {
       if (!reviewed) continue;
-      const output = await deploy(turn, reviewed, rest);
-      isUndelivered ||= output !== DONE;
-      say(deliveryNote(reviewed, output));
+      undelivered = (await deliver({ ...turn, say }, reviewed, rest)) ?? undelivered;
     } else if (word !== 'edit' || !reviewed) await follow({ ...turn, say, ask }, instruction);
   }
   // What runs on the website needs no preparation of its source.
   const isLater = action.phase === 'prepare' && commandsIn(message).length > 0;
-  let question = said || isLater ? undefined : WITHOUT_ORDER;
-  if (isUndelivered) question = UNDELIVERED;
+  let question = undelivered ?? (said || isLater ? undefined : WITHOUT_ORDER);
   if (action.phase === 'execute' && !reviewed)
     for (const command of commandsIn(message)) {
-      const output = await onWebsite(turn, await asInstructed(turn, command, isMeant(action)));
+      const output = await onServer(turn, await asInstructed(turn, command, isMeant(action)));
       say(`${command}\n${output ?? REFUSED}\n`);
       if (output === undefined) question = REFUSED;
       else question = output.includes(ELSEWHERE) ? WHICH : undefined;
@@ -71,10 +61,6 @@ export async function workOnAction(
   return 'complete';
 }
 
-/** What a command is told to have said that said nothing. */
-const DONE = 'Ended with code 0.';
-const UNDELIVERED =
-  'The files could not be put on the website. When that is mended, order it again: `#deploy` and the folder.';
 const REFUSED = 'You refused the command. May I run it?';
 const NOTHING_DONE = 'No AI model is at work here, so nothing was changed.';
 const WITHOUT_ORDER =
@@ -109,38 +95,6 @@ async function asInstructed(turn: Turn, command: string, isMeant: boolean): Prom
     .replace(/^name=.*$/m, `name=${name}`)
     .replace(/^confirmed=/m, isMeant ? 'confirmed=yes' : '$&');
 }
-
-const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
-const SSH = 'ssh -F .trellane/ssh-config trellane-site --';
-const onWebsite = (turn: Turn, command: string) =>
-  turn.step({ kind: 'command', command: `${SSH} ${quoted(command)}` }, false);
-
-async function reviewedIn(folder: string): Promise<ReviewedSource | undefined> {
-  const text = await readFile(join(folder, 'reviewed-source.json'), 'utf8').catch(() => '');
-  return reviewedSource.safeParse(parsedJson(text)).data;
-}
-
-async function deploy(turn: Turn, { files, removed }: ReviewedSource, target: string) {
-  const folder = join(turn.folder, '.trellane/to-deploy');
-  await mkdir(folder, { recursive: true });
-  for (const { path, content } of files) {
-    await mkdir(dirname(join(folder, path)), { recursive: true });
-    await writeFile(join(folder, path), content);
-  }
-  const place = `cd -- ${quoted(target || '.')}`;
-  const unpack = quoted(
-    [place, 'tar -xf -', `rm -f -- ${removed.map(quoted).join(' ')}`].join(' && '),
-  );
-  const command = `tar -C .trellane/to-deploy -cf - . | ${SSH} ${unpack}`;
-  const output = await turn.step({ kind: 'command', command }, false);
-  await rm(folder, { recursive: true });
-  return output;
-}
-
-const deliveryNote = ({ files, revision }: ReviewedSource, output = REFUSED) =>
-  output === DONE
-    ? `Put ${files.length} files of commit ${revision.slice(0, 10)} on the website.\n`
-    : `The files are not on the website. ${output}\n`;
 
 interface Installed {
   kind: 'plugin' | 'theme';

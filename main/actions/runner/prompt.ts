@@ -129,6 +129,10 @@ const NO_SOURCE =
 const ON_ITS_BRANCH =
   'Trellane has committed the change already, and put exactly this Action’s change on the branch of the target: commit, merge and push nothing for it, whatever the website’s documents say. The staging branch also holds other work that is still in review and must not reach production. ';
 
+/** Colleagues commit to the repository as well, and may have brought only a part of that to the website. */
+const DELIVER =
+  'Bring precisely the files of reviewed-source.json to the website by its release instructions, remove there those that it names in removed, and verify their hashes. Do not edit their content. They may need other files that the website lacks, so see it yourself, by system-skills/brightfen-project/visitors.md: before you change anything, the front page and a page that uses these files, and the same pages again right after it, as described there. Copy first what you replace or remove, and note which files are new. If a page is then called BROKEN, mend nothing around it: at once put back all that you have replaced or removed, remove what you have added and nothing else, and see the pages once more. Then return disposition="waiting_for_user" with a question that names what is missing, by PHP’s error. Nothing else is a reason to put files back: not a page that the Action removes on purpose, nor a website that was broken or closed before. ';
+
 function policyOf({ task, localRuntime, unfinished }: PromptFacts): string {
   switch (task.phase) {
     case 'generate':
@@ -136,7 +140,7 @@ function policyOf({ task, localRuntime, unfinished }: PromptFacts): string {
     case 'qa':
       return 'Independently verify the completed task, the deployed revision included, against acceptance criteria on the actual target, using current read-only evidence. Failed or unverified criteria must have passed:false. An answer such as 403 that only turns programs away verifies nothing of the page behind it.';
     case 'execute':
-      return `${leavesSource(task) ? NO_SOURCE : ''}${task.delivery?.artifact ? ON_ITS_BRANCH : ''}Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website, on Windows with the command in a file, as website-context.md says. When reviewed-source.json exists, deploy precisely its files and commit using the configured release instructions, and remove from the website the files that it names in removed; verify their deployed hashes and preserve the rollback checkpoint. Do not edit their content. Report the actual changes; a separate QA phase follows.`;
+      return `${leavesSource(task) ? NO_SOURCE : ''}${task.delivery?.artifact ? ON_ITS_BRANCH : ''}Execute only the approved task revision and acceptance criteria. The source skill is context, not permission to perform additional work. Use ssh -F .trellane/ssh-config trellane-site -- '<command>' for the selected website, on Windows with the command in a file, as website-context.md says. ${task.delivery?.artifact ? DELIVER : ''}Report the actual changes. A separate QA phase then verifies the acceptance criteria independently.`;
     case 'prepare':
       return [
         'Prepare only the approved code change in the source/ directory, a copy of your own. ',

@@ -1,0 +1,17 @@
+# Many servers run a changed file only after a while. Sets how long, and in "late" what to say where nobody can wait for that.
+learn_looks() {
+  looks=$(wp eval "echo PHP_EOL, in_array( ini_get( \"opcache.validate_timestamps\" ), array( \"\", \"0\" ), true ) ? \"never\" : (int) ini_get( \"opcache.revalidate_freq\" );" --skip-wordpress | tail -n 1)
+  late=
+  [ "$looks" != never ] || late="until PHP is restarted" looks=2
+  [ "${looks:=2}" -le 120 ] || late="for $looks seconds more" looks=2 # nobody waits for an hour
+}
+settle() { sleep "$((looks > 2 ? looks + 1 : 3))"; } # until PHP has looked whether a file has changed
+
+# Whether a page fails that did not before. What is different is asked twice: a moment’s fault is none of the change, nor is a
+# host that answers only so many requests.
+fails() {
+  after=$(as_visitors <<<"$pages")
+  [ "$after" != "$before" ] || return
+  after=$(grep -xF "$before" <<<"$after"; sleep 3; grep -vxF "$before" <<<"$after" | sed "s/^[^ ]* //" | as_visitors)
+  failed=$(grep -v "^\(works\|429\) " <<<"$after" | grep -vxF "$before")
+}
