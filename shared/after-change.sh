@@ -8,10 +8,10 @@ learn_looks() {
 settle() { sleep "$((looks > 2 ? looks + 1 : 3))"; } # until PHP has looked whether a file has changed
 
 # Whether a page fails that did not before. What is different is asked twice: a moment’s fault is none of the change, nor is a
-# host that answers only so many requests.
+# host that answers only so many requests. [ADDRESS:PORT]
 fails() {
-  after=$(as_visitors <<<"$pages")
+  after=$(as_visitors "$@" <<<"$pages")
   [ "$after" != "$before" ] || return
-  after=$(grep -xF "$before" <<<"$after"; sleep 3; grep -vxF "$before" <<<"$after" | sed "s/^[^ ]* //" | as_visitors)
+  after=$(grep -xF "$before" <<<"$after"; sleep 3; grep -vxF "$before" <<<"$after" | sed "s/^[^ ]* //" | as_visitors "$@")
   failed=$(grep -v "^\(works\|429\) " <<<"$after" | grep -vxF "$before")
 }

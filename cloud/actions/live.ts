@@ -30,8 +30,9 @@ export async function liveAfter(
     .executeTakeFirst();
   const at = new Date().toISOString();
   const place = { siteId: attempt.site_id, at, ...formerly(task, attempt) };
-  // It was to be published, and is still there where it was tried.
+  // Its agent may have put all back.
   const isUnchanged = !command || attempt.source?.paths?.length === 0;
+  // It was to be published, and is still there where it was tried.
   if (isUnchanged && attempt.site_id === task.site_id && isTried(task)) return task.live;
   if (isUnchanged) return before ?? { state: 'nothing', ...place };
   const backup = before?.backup ?? (await backupOf(open, attempt));

@@ -25,7 +25,11 @@ const UNDELIVERED =
   'The files could not be put on the website. When that is mended, order it again: `#deploy` and the folder.';
 
 /** Puts the files on the website, and the former ones back where its pages fail since. Answers what is to be asked then. */
-export async function deliver(turn: Turn, reviewed: ReviewedSource, target: string) {
+export async function deliver(
+  turn: Turn,
+  reviewed: ReviewedSource,
+  target: string,
+): Promise<string | undefined> {
   const { files, removed, revision } = reviewed;
   const paths = [...files.map(({ path }) => path), ...removed];
   const former = `"$HOME/.former-${revision.slice(0, 10)}"`;
@@ -41,18 +45,18 @@ export async function deliver(turn: Turn, reviewed: ReviewedSource, target: stri
     turn.say(`The files are not on the website. ${output ?? REFUSED}\n`);
     return UNDELIVERED;
   }
-  // What nobody could see before says nothing afterwards.
-  const [, broken] =
-    (before.includes('works ') && /^BROKEN (.*)$/m.exec(await look(turn, before))) || [];
-  if (!broken) {
-    turn.say(`Put ${files.length} files of commit ${revision.slice(0, 10)} on the website.\n`);
+  const note = `Put ${files.length} files of commit ${revision.slice(0, 10)} on the website.\n`;
+  const after = seenIn(before) ? await look(turn, before) : '';
+  const [, page, fault] = /^BROKEN since this change: (\S+)(.*)$/m.exec(after) ?? [];
+  if (!page) {
+    turn.say(note);
     return;
   }
   await onServer(turn, `${place} && rm -f -- ${paths.map(quoted).join(' ')} && tar -xmf ${former}`);
   turn.say(
-    `The website was broken, so it has its former files again.\n${await look(turn, before)}\n`,
+    `${note}That broke it, so it has its former files again:\n${await look(turn, before)}\n`,
   );
-  return `With the files of this Action the website was broken, so I have put the former ones back. What is missing? ${broken}`;
+  return `${page} was broken with the files of this Action, so the website has its former ones again. This is missing there:${fault}. Bring it to the website, or take what needs it out of the repository, and tell me.`;
 }
 
 const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
@@ -77,17 +81,19 @@ async function bring(turn: Turn, { files, removed }: ReviewedSource, place: stri
   return output;
 }
 
+/** The pages that could be looked at, each as it was found. */
+const seenIn = (output: string) => output.match(/^\S+ https?:\S+$/gm)?.join('\n') ?? '';
+
 /** How visitors find the website, by the commands for that. */
 async function look(turn: Turn, before = ''): Promise<string> {
   const guide = documentAt(turn, 'system-skills/brightfen-project/visitors.md');
   const [, commands] =
     (guide && /^```bash\n([\s\S]*?)^```/m.exec(await readFile(guide, 'utf8'))) || [];
   if (!commands) throw new Error('The app has not said how to see what visitors see.');
-  const seen = before.match(/^\S+ https?:\S+$/gm)?.join('\n') ?? '';
   return (
     (await onServer(
       turn,
-      commands.replace(/^before=.*$/m, () => `before="${seen}"`),
+      commands.replace(/^before=.*$/m, () => `before="${seenIn(before)}"`),
     )) ?? REFUSED
   );
 }

@@ -26,7 +26,8 @@ const WORDS = {
   permission: 'asks for permission first, then runs the command: #permission ls -a',
   image: 'draws a picture, where the tool can draw: #image A blue door',
   edit: 'adds a line to a file in the working folder: #edit notes.md Hello',
-  deploy: 'in an Action, puts its reviewed files on the website: #deploy wp-content/themes/harbor',
+  deploy:
+    'in an Action, puts its reviewed files on the website, and the former ones back where they break it: #deploy wp-content/themes/harbor',
   report: 'in an Action, ends with this in place of a report: #report {"summary":"Done"}',
 } as const;
 type Word = keyof typeof WORDS;

@@ -129,9 +129,16 @@ const NO_SOURCE =
 const ON_ITS_BRANCH =
   'Trellane has committed the change already, and put exactly this Action’s change on the branch of the target: commit, merge and push nothing for it, whatever the website’s documents say. The staging branch also holds other work that is still in review and must not reach production. ';
 
-/** Colleagues commit to the repository as well, and may have brought only a part of that to the website. */
-const DELIVER =
-  'Bring precisely the files of reviewed-source.json to the website by its release instructions, remove there those that it names in removed, and verify their hashes. Do not edit their content. They may need other files that the website lacks, so see it yourself, by system-skills/brightfen-project/visitors.md: before you change anything, the front page and a page that uses these files, and the same pages again right after it, as described there. Copy first what you replace or remove, and note which files are new. If a page is then called BROKEN, mend nothing around it: at once put back all that you have replaced or removed, remove what you have added and nothing else, and see the pages once more. Then return disposition="waiting_for_user" with a question that names what is missing, by PHP’s error. Nothing else is a reason to put files back: not a page that the Action removes on purpose, nor a website that was broken or closed before. ';
+/** A colleague may have committed what these files need, and not brought it to the website. */
+const DELIVER = [
+  'Bring precisely the files of reviewed-source.json to the website by its release instructions, and remove there those that it names in removed. Do not edit their content. They may need others that the website lacks, which this phase has to see, in this order:',
+  '1. See the front page and a page that uses these files, by system-skills/brightfen-project/visitors.md.',
+  '2. Copy what you replace or remove, as the rollback checkpoint, and note which files are new there.',
+  '3. Bring the files, and verify their hashes.',
+  '4. See the same pages again, as that document says.',
+  '5. Only where it calls one BROKEN, at once put back all that you have replaced or removed, remove the new files and no others, and see the pages once more. Do not make up what is missing: return disposition="waiting_for_user" with a question that names it, by PHP’s error.',
+  '',
+].join('\n');
 
 function policyOf({ task, localRuntime, unfinished }: PromptFacts): string {
   switch (task.phase) {
