@@ -77,6 +77,8 @@ describe.skipIf(!hasRealWebsite)('an Action whose files need others', () => {
     await Promise.all(
       Object.values(adapters).map((adapter) => adapter.signIn(new AbortController().signal)),
     );
+    // Whoever looks at once sees the former files.
+    await websites.server.refreshEvery(3);
     const copy = folderOf('staging');
     rmSync(copy, { recursive: true });
     await done(

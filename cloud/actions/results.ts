@@ -87,8 +87,8 @@ export async function acceptReport(
     throw new Refusal(400, `The report of this attempt is not complete (${read.unreadable}).`);
   const { report } = read;
   const { summary, disposition } = report;
-  const isLeft = held.phase === 'execute' && disposition;
-  const attempt = isLeft ? await withLeftFiles(store, held) : held;
+  const isCutShort = held.phase === 'execute' && disposition;
+  const attempt = isCutShort ? await withLeftFiles(store, held) : held;
   // What was not clearly seen to be so does not count as passed.
   const checks = report.checks.map((check) => ({ ...check, passed: check.passed === true }));
   const paths = report.findings.length
