@@ -74,8 +74,8 @@ test.runIf(canRun)(
     const { runtime, site } = await take('environment');
     if (!runtime || !site) throw new Error('The Local app has made no website.');
     const { wordpress: live, environment: env } = runtime;
-    const wp = (...args: string[]) =>
-      run(runtime.php, [runtime.wpCli, ...args], { cwd: live, env });
+    const wp = (cwd: string, ...args: string[]) =>
+      run(runtime.php, [runtime.wpCli, ...args], { cwd, env });
 
     // What the Local app has made stands for the live website.
     const files = readdirSync(live, { recursive: true, encoding: 'utf8' }).filter((name) =>
@@ -85,7 +85,7 @@ test.runIf(canRun)(
       files: Object.fromEntries(
         files.map((name) => [name, readFileSync(join(live, name), 'utf8')]),
       ),
-      database: (await wp('db', 'export', '-')).stdout,
+      database: (await wp(live, 'db', 'export', '-')).stdout,
     });
     onTestFinished(() => rmSync(folder, { recursive: true }));
     order.copy = copy;
@@ -108,6 +108,8 @@ test.runIf(canRun)(
     expect(await take('resume-runtime')).toMatchObject({ localRuntime: { state: 'running' } });
     expect(runs()).toBe(true);
     expect(await page(host)).toContain(`href="http://${host}/`);
+    // An agent's terminal hears nothing of the guard, also where the settings have written something before it.
+    expect((await wp(join(settings, '..'), 'option', 'get', 'home')).stderr).toBe('');
 
     const unguarded = "define( 'WPMU_PLUGIN_DIR', __DIR__ . '/own-plugins' );";
     const refused = { state: 'attention', note: expect.stringContaining('Let WPMU_PLUGIN_DIR') };

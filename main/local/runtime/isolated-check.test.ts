@@ -69,6 +69,11 @@ describe.runIf(runtime.php)('a prepared website', () => {
     expect(readdirSync(directory)).toEqual([]);
   });
 
+  test('passes with many warnings before its guard', async () => {
+    const { check } = website({ 'wp-login.php': `${'Deprecated: '.repeat(500)}${LOGIN}` });
+    expect(await check()).toMatchObject({ login: true });
+  });
+
   test('does not pass without its guard', async () => {
     const { check } = website({ 'wp-login.php': LOGIN.replace(GUARD_SIGN, '') });
     await expect(check()).rejects.toThrow('WordPress doesn’t load wp-content/mu-plugins.');

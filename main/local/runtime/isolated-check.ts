@@ -117,8 +117,8 @@ async function withServer<Result>(
       'ffi.enable': 0,
       allow_url_fopen: 0,
       display_errors: 0,
-      // As live servers have it: a line break before the settings keeps no header back.
-      output_buffering: 4096,
+      // Whole pages: warnings that somebody has switched on in the settings keep no header back.
+      output_buffering: 1,
       log_errors: 0,
       'session.save_path': writable,
       disable_functions: disabledPhpFunctions,

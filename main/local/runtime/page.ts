@@ -7,8 +7,13 @@ const MOST_PAGE = 4 * 1024 * 1024;
 const MOST_REDIRECTS = 5;
 const REDIRECTS = [301, 302, 303, 307, 308];
 
-/** A line of the guard, which says with each page that it is loaded. A page that was kept repeats an earlier request's token. */
-export const GUARD_SIGN = `header( 'X-Trellane-Guard: ' . ( $_SERVER['HTTP_X_TRELLANE_PROBE'] ?? '' ) );`;
+/**
+ * What the guard does to say that it is loaded. A page that was kept repeats an earlier request's token. Only a check asks: in a
+ * terminal PHP would warn about a header after any output.
+ */
+export const GUARD_SIGN = `if ( isset( $_SERVER['HTTP_X_TRELLANE_PROBE'] ) ) {
+	header( 'X-Trellane-Guard: ' . $_SERVER['HTTP_X_TRELLANE_PROBE'] );
+}`;
 
 /** The website could write to the customers of the live one, as soon as anything runs its code outside of the sandbox. */
 export class UnguardedWebsite extends LocalPreparationError {
