@@ -130,9 +130,9 @@ const profile = appSwitches.find((value) => value.startsWith('--user-data-dir=')
 const bringsLink = appSwitches.some((value) => /^[\w.]+:\//.test(value));
 if (!bringsLink && (alreadyRuns ? profile : ownCloud && getsNoLinks)) {
   const service = ownCloud ? `TRELLANE_API_ORIGIN=${ownCloud} ` : '';
-  const window = profile ? `'${profile}' ` : '';
+  const window = profile ? `"${profile}" ` : '';
   console.log('To sign in here, copy the link from the browser’s page into this command:');
-  console.log(`${service}npm start -- ${window}'LINK'`);
+  console.log(`${service}npm start -- ${window}"LINK"`);
 }
 
 const leave = (code) => {
