@@ -37,13 +37,16 @@ export async function firstPhase(
 
 interface Ordered extends Record<'workspace_id' | 'site_id' | 'user_id', string> {
   delivery?: Task['delivery'];
+  phase?: Task['phase'] | undefined;
 }
 
 /** Whether the person's computer may do all that changes of the website take, where those are tried elsewhere first. */
 export async function reachesStaging(
   open: Database,
-  { workspace_id, site_id, user_id, delivery }: Ordered,
+  { workspace_id, site_id, user_id, delivery, phase }: Ordered,
 ): Promise<boolean> {
+  // A look at the website changes nothing, so it tries nothing elsewhere.
+  if (phase === 'generate') return true;
   const { mode, stagingSiteId } = (await settingOf(open, site_id)).delivery;
   const tried = stagingRoute(mode) ? stagingSiteId : null;
   // What was declined leaves the website that has it, wherever others are tried by now.

@@ -65,11 +65,12 @@ async function orderWork(open: Database, schedule: Schedule, { dueAt, occasion, 
 /** Work is done in the name of whoever scheduled it, so it ends with their access to the website. */
 async function workerOf(open: Database, schedule: Schedule) {
   const { workspace_id, site_id, user_id, device_id, selection } = schedule;
+  const phase = schedule.kind === 'skill' ? 'generate' : undefined;
   const access = user_id ? await readAccess(open, workspace_id, user_id) : undefined;
   const site = access && (await visibleSite(open, access, site_id).catch(() => undefined));
   if (!user_id || !device_id || !selection || !site || !atLeast(access.toSite(site), 'operate'))
     throw new Refusal(403, PERSON_LEFT);
-  await demandStagingReached(open, { workspace_id, site_id, user_id });
+  await demandStagingReached(open, { workspace_id, site_id, user_id, phase });
   await demandRepositoryAccess(open, {
     workspaceId: workspace_id,
     siteId: site_id,
