@@ -223,20 +223,39 @@ test('what waits for the former laptop goes along, and what its person may not c
   expect(await runnersAt(closed)).toMatchObject([{ deviceId: now }]);
 });
 
-test('the rounds of somebody who has left go on with whoever takes them over, unless an agent excludes them', async () => {
-  const [bakery, cafe, florist] = sites.map(({ id }) => id) as [string, string, string];
+test('what nobody may do any more goes on with whoever takes it over, and a colleague keeps all else', async () => {
+  const [bakery, cafe, florist, shared, kept] = sites.map(({ id }) => id) as [
+    string,
+    string,
+    string,
+    string,
+    string,
+  ];
   const ed = await cloud.editorOf({ org, site: bakery }, 'ed@example.com');
-  for (const site of [cafe, florist]) await cloud.share({ org, site }, ed);
+  for (const site of [cafe, florist, shared, kept]) await cloud.share({ org, site }, ed);
   const studio = randomUUID();
   const his = [runnerOf(ed)(studio, 'quick')];
+  const both = [...his, runnerOf(june)(desk, 'rich')];
   await claim(ed, studio);
-  for (const site of [bakery, cafe]) await makesRounds(site, his);
+  for (const site of [bakery, cafe, kept]) await makesRounds(site, his);
   await makesRounds(florist, his, [robin.user.id]);
+  await makesRounds(shared, both);
   expect(await away()).toEqual([]);
-  await june.ask(teamRequests.removeMember, { org, user: ed.user.id });
+  expect(await press(robin, studio, now, ed)).toEqual({ models: [], left: [] });
+  expect(await runnersAt(bakery)).toEqual(his);
+
+  await cloud.database
+    .deleteFrom('resource_grants')
+    .where('user_id', '=', ed.user.id)
+    .where('site_id', '!=', kept)
+    .execute();
   expect(await away()).toMatchObject([{ deviceId: studio, left: 'ed', schedules: 3 }]);
   expect(await press(robin, studio, now, ed)).toEqual({ models: [], left: ['Shop 2'] });
   for (const site of [bakery, cafe])
     expect(await runnersAt(site)).toEqual([runnerOf(robin)(now, 'quick')]);
-  expect(await runnersAt(florist)).toEqual(his);
+  for (const site of [florist, kept]) expect(await runnersAt(site)).toEqual(his);
+  expect(await runnersAt(shared)).toEqual(both);
+
+  await june.ask(teamRequests.removeMember, { org, user: ed.user.id });
+  expect(await away()).toMatchObject([{ left: 'ed', schedules: 2 }]);
 });

@@ -6,6 +6,7 @@ import { type AgentOfWebsite, lockedInstance } from './instances.ts';
 
 /** A computer that goes on with what another one has done. */
 export interface Successor {
+  workspaceId: string;
   userId: string;
   deviceId: string;
   /** With the same AI, where the computer offers that. */
@@ -25,6 +26,7 @@ export async function successorOf(
   );
   const missing = new Set<string>();
   return {
+    workspaceId,
     userId,
     deviceId,
     missing,

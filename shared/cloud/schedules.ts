@@ -108,13 +108,13 @@ const ownSchedule = z.object({
 export type OwnSchedule = z.infer<typeof ownSchedule>;
 
 const computer = z.object({ userId: id, deviceId: id });
-/** One of whoever reads this that nobody has heard of for a while, or of somebody who has left the workspace. */
+/** One of whoever reads this that nobody has heard of for a while, or of a colleague who has lost access to websites. */
 const awayComputer = computer.extend({
   name: z.string(),
   seen_at: time,
-  /** Whose it is, where they have left. */
+  /** Whose it is, where that is such a colleague. */
   left: z.string().optional(),
-  /** So many are set to run there. */
+  /** So many are set to run there, of a colleague’s those that nobody may do any more. */
   schedules: z.number(),
 });
 export type AwayComputer = z.infer<typeof awayComputer>;
