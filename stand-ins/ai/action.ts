@@ -55,7 +55,7 @@ export async function workOnAction(
   if (action.phase === 'generate')
     report = report ? recognizing(report, action) : await assess(turn, action);
   const checks = action.phase === 'qa' ? await verify(turn, action) : [];
-  const asks = !checks.length && question && { disposition: 'waiting_for_user', question };
+  const asks = !checks.length && question && asking(action, question);
   const summary = said.trim() || (checks.length ? 'I looked at the website.' : NOTHING_DONE);
   turn.say(`\n\n${report ?? JSON.stringify({ summary, checks, ...asks })}`);
   return 'complete';
@@ -74,8 +74,16 @@ const MEANT = 'A person has said that this website is meant, although visitors g
 const isMeant = (action: Action) =>
   action.details.includes(MEANT) || /^yes\b/i.test(answerTo(action, WHICH)?.answer ?? '');
 
+const MOVED =
+  'Visitors get another website, and nobody wants this one. The other can be looked after once its new server is connected.';
+
 const answerTo = ({ answered }: Action, question: unknown) =>
   answered.find((one) => question && one.question.startsWith(String(question)));
+
+const asking = (action: Action, question: string) =>
+  question === WHICH && answerTo(action, WHICH)
+    ? { disposition: 'impossible', question: MOVED }
+    : { disposition: 'waiting_for_user', question };
 
 /** The code blocks. */
 const commandsIn = (message: string) =>
@@ -179,11 +187,8 @@ async function assess(turn: Turn, action: Action): Promise<string> {
       question: `Its WordPress did not answer: ${reasonIn(text)}`,
     });
   const isElsewhere = text.includes(ELSEWHERE) && !text.includes('A person has confirmed');
-  if (isElsewhere && !isMeant(action)) {
-    const summary = 'Visitors get another website.';
-    const asks = { disposition: 'waiting_for_user', question: WHICH };
-    return JSON.stringify({ summary, ...(answerTo(action, WHICH) ? { findings: [] } : asks) });
-  }
+  if (isElsewhere && !isMeant(action))
+    return JSON.stringify({ summary: 'Visitors get another website.', ...asking(action, WHICH) });
   const findings = [
     ...all
       .filter((one) => isOutdated(one) && !wasPutBack(text, one))
