@@ -1,12 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import {
-  chownSync,
-  mkdirSync,
-  mkdtempSync,
-  realpathSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -138,28 +131,5 @@ test.skipIf(process.platform === 'win32')(
     const options = { cwd: join(home, 'site'), env: { ...process.env, HOME: home } };
     const said = execFileSync('sh', ['-c', `wp() { :; }\n${LINK_COMMANDS}`], options).toString();
     expect(linksIn(said)?.linked).toEqual([{ path: 'bread', place: join(home, 'shared') }]);
-  },
-);
-
-test.skipIf(process.platform === 'win32')(
-  'what lies around a website outside of the home belongs to its account, as far up as to the same one',
-  () => {
-    const server = realpathSync(mkdtempSync(join(tmpdir(), 'server-')));
-    // Where everything is root's, nobody could tell.
-    if (process.getuid?.() === 0) chownSync(server, 1, 1);
-    const website = join(server, 'bakery/releases/7');
-    for (const folder of [website, join(server, 'bakery/shared')])
-      mkdirSync(folder, { recursive: true });
-    for (const [name, place] of [
-      ['pictures', '../../shared'],
-      ['system', '/usr'],
-    ] as const)
-      symlinkSync(place, join(website, name));
-    const options = { cwd: website, env: { ...process.env, HOME: '/home' } };
-    const said = execFileSync('sh', ['-c', `wp() { :; }\n${LINK_COMMANDS}`], options).toString();
-    expect(linksIn(said)).toMatchObject({
-      linked: [{ path: 'pictures', place: join(server, 'bakery/shared') }],
-      leftOut: [{ path: 'system', place: '/usr', isInside: false }],
-    });
   },
 );

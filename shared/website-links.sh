@@ -9,15 +9,6 @@ $1"
 settings=$(own_settings) || settings=
 leave_out "$(others_in .)"
 home=$(cd && pwd -P) || home=none
-# Outside of it, as in /var/www, the account has the folders around the website that belong to the same owner.
-around=$home
-case $(pwd -P) in "$home"/*) ;; *)
-  at=$(pwd -P)
-  owner=$(stat -c %u "$at")
-  while [ "$at" ] && [ "$(stat -c %u "${at%/*}/")" = "$owner" ]; do at=${at%/*}; done
-  around=${at:-$home}
-  ;;
-esac
 look() {
   at=$1
   shift
@@ -25,7 +16,7 @@ look() {
   find_own "$at" -type l ! -path "*[	
 ]*" -print | while IFS= read -r link; do
     place=$(readlink -f "$link") kind=outside
-    case $place in "$home"/* | "$around"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind="file" ;; esac
+    case $place in "$home"/*) [ -d "$link" ] && kind=folder || [ ! -f "$link" ] || kind="file" ;; esac
     # A part of one is taken along, as this website shows it: the pictures of the live one on a staging website.
     ! is_beside "$link" || kind=inside
     for held; do
