@@ -231,9 +231,11 @@ ln -s ../../shared/wp-config.php . && ln -s ../../../shared/uploads wp-content`)
       inAccount(`find . ~/../volume -path ./staging -prune -o -printf '%p %m %l\\n' -type f -exec sha256sum {} \\; | sort
 cd public_html && wp db export - | grep -v '^-- Dump completed'`);
     const deploy = 'cp -a releases/7 releases/8 && rm -r releases/7 && ln -sfn releases/8 current';
-    // Without its settings, as no backup takes what lies outside of the account.
-    const lead =
-      'mv shared/wp-config.php ~/../volume && ln -sf ~/../volume/wp-config.php public_html/';
+    // No backup takes what lies outside of the account, and a staging website has a plugin of its own there.
+    const lead = `mkdir -p public_html/wp-content/mu-plugins staging/wp-content/mu-plugins
+touch staging/wp-content/mu-plugins/trellane-staging.php
+mv shared/wp-config.php public_html/wp-content/mu-plugins ~/../volume
+ln -sf ~/../volume/wp-config.php public_html/ && ln -s ~/../volume/mu-plugins public_html/wp-content/`;
     for (const [before, since] of [
       ['true', deploy],
       [lead, 'true'],

@@ -86,9 +86,10 @@ foreach ( $receipt["links"] ?? array() as $link ) {
 		continue;
 	}
 	$place = $here( $link["place"] );
-	// Another website gets settings of its own, which are about to change.
-	$is_copy = "no" === getenv( "IS_OWN" ) && ! $link["isInside"] && "wp-config.php" === basename( $path );
-	$is_here = "" !== $place && ( $link["isInside"] || file_exists( $place ) );
+	// Settings and contents are about to change: another website gets a copy of the first, and no link to the second.
+	$is_copy = $is_apart && ! $link["isInside"] && "wp-config.php" === basename( $path );
+	$is_left = ! $link["isInside"] && $is_theirs( $link["place"] ) && ( "mu-plugins" === basename( $path ) || is_dir( "$place/plugins" ) );
+	$is_here = "" !== $place && ! $is_left && ( $link["isInside"] || file_exists( $place ) );
 	if ( ! $is_here || ! ( $is_copy ? @copy( $place, $path ) && chmod( $path, fileperms( $place ) ) : @symlink( $way( $link["path"], $place ), $path ) ) ) {
 		echo "Missing here: {$link["path"]}, which led to " . ( $link["place"] ?: "nothing" ) . ".\n";
 	}

@@ -96,9 +96,7 @@ note_own() {
 leave_cache() {
   local file
   for file in "$new"/{website/{*,*/*},part-*}/{object,advanced}-cache.php; do
-    [ -e "$file" ] || continue
-    [ ! -L "${file%/*}" ] || stop "The backup has only a link to $(readlink "${file%/*}"), which belongs to the website in $origin."
-    rm "$file" && echo "${file##*/} stays away: its cache could be that of another website."
+    [ ! -e "$file" ] || { rm "$file" && echo "${file##*/} stays away: its cache could be that of another website."; }
   done
 }
 
