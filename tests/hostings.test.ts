@@ -186,7 +186,7 @@ test.skipIf(!hasSshServer)(
     writeFileSync(keys, letsIn);
     expect(await verify()).toMatchObject({ ok: true });
     await person.ask(websiteRequests.restore, change(1));
-    expect(await state()).toEqual(connected);
+    await expect.poll(state).toEqual(connected);
   },
 );
 
