@@ -450,10 +450,24 @@ test('a “Publish” that fails before it changes anything leaves the way back 
   await cloud.database.deleteFrom('workflow_settings').execute();
 });
 
-test('an Action whose agent asks in the middle of its work says what may be live', async () => {
+test.each([
+  { left: 'a part of it', source: null, state: 'part' },
+  // Commands may have changed the database as well.
+  {
+    left: 'none of its files',
+    source: { revision: '', repository: '', paths: [] },
+    state: 'nothing',
+  },
+])('an Action whose agent asks and leaves $left says so, with the way back', async (left) => {
+  const { source, state } = left;
   await decide('approve');
   const attempt = await claimed();
   await begunCommand(attempt);
+  await cloud.database
+    .updateTable('task_attempts')
+    .set({ source: source && JSON.stringify(source) })
+    .where('id', '=', attempt)
+    .execute();
   const asking = { disposition: 'waiting_for_user', question: 'Which hours hold on Sunday?' };
   const told = { id: randomUUID(), sequence: 0, text: 'Half of it stands there', tools: [] };
   const body = { attempt, ...told, state: 'complete' as const };
@@ -461,7 +475,7 @@ test('an Action whose agent asks in the middle of its work says what may be live
   await report(attempt, { summary: 'Half of the hours stand there', ...asking });
   expect(await read()).toMatchObject({
     status: 'waiting_for_user',
-    live: { state: 'part', backup: BACKUP },
+    live: { state, backup: BACKUP },
   });
 
   // The person has answered, and their agent queues it again.

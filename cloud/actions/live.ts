@@ -30,13 +30,14 @@ export async function liveAfter(
     .executeTakeFirst();
   const at = new Date().toISOString();
   const place = { siteId: attempt.site_id, at, ...formerly(task, attempt) };
-  // Its agent may have put all back.
+  // Its agent may have put all files back.
   const isUnchanged = !command || attempt.source?.paths?.length === 0;
   // It was to be published, and is still there where it was tried.
   if (isUnchanged && attempt.site_id === task.site_id && isTried(task)) return task.live;
-  if (isUnchanged) return before ?? { state: 'nothing', ...place };
-  const backup = before?.backup ?? (await backupOf(open, attempt));
-  return { state: 'part', ...place, ...(backup && { backup }) };
+  if (isUnchanged && before && before.state !== 'nothing') return before;
+  // Its commands may have changed more than files.
+  const backup = before?.backup ?? (command && (await backupOf(open, attempt)));
+  return { state: isUnchanged ? 'nothing' : 'part', ...place, ...(backup && { backup }) };
 }
 
 /** A conversation works on it no more, and has not brought it to its end. Its page says what is live. */
