@@ -132,7 +132,7 @@ const ON_ITS_BRANCH =
 /** A colleague may have committed what these files need, and not brought it to the website. */
 const DELIVER = [
   'Bring precisely the files of reviewed-source.json to the website by its release instructions, and remove there those that it names in removed. Do not edit their content. They may need others that the website lacks, which this phase has to see, in this order:',
-  '1. See the front page and a page that uses these files, by system-skills/brightfen-project/visitors.md.',
+  '1. See the front page and a page that uses these files, by system-skills/brightfen-project/visitors.md. Where one fails already, and recovery tells of an attempt that was cut off in the middle of this, first put back its copy, as in 5.',
   '2. Copy what you replace or remove, as the rollback checkpoint, and note which files are new there.',
   '3. Bring the files, and verify their hashes.',
   '4. See the same pages again, as that document says.',
