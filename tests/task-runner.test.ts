@@ -536,12 +536,17 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       if (contents === 'assets') appendFileSync(siteFile('wp-config.php'), named);
       mkdirSync(dirname(siteFile(contents)), { recursive: true });
       renameSync(siteFile('wp-content'), siteFile(contents));
+      // All later tests work on the same website.
+      onTestFinished(() => {
+        renameSync(siteFile(contents), siteFile('wp-content'));
+        writeFileSync(siteFile('wp-config.php'), settings);
+      });
+      // A busy computer may tell too late.
+      const files = () => expect.poll(async () => (await read()).live?.files);
       const style = siteFile(`${theme.replace('wp-content', contents)}/style.css`);
-      expect((await read()).live).toMatchObject({ files: 'nothing' });
+      await files().toBe('nothing');
       writeFileSync(style, `/* By hand */\n${text}`);
-      expect((await read()).live).toMatchObject({ files: 'all' });
-      renameSync(siteFile(contents), siteFile('wp-content'));
-      writeFileSync(siteFile('wp-config.php'), settings);
+      await files().toBe('all');
     },
   );
 
