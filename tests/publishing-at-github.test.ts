@@ -123,7 +123,8 @@ test('after a branch was renamed at GitHub nothing is pushed or skipped, and all
   expect(await repository.headOf('trunk')).toBe(before);
 
   await choose('trunk');
-  expect(await statusOf(menu)).toMatchObject({ status: 'queued', phase: 'prepare' });
+  expect(await decide(menu, 'retry')).toMatchObject({ status: 200 });
+  expect(await claimed(world)).toMatchObject({ id: menu, phase: 'prepare' });
   expect(await decide(x, 'publish')).toMatchObject({ status: 200 });
   expect(await on('trunk')).toEqual(['after', 'before']);
 });

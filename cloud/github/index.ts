@@ -12,7 +12,6 @@ export {
   type StoredFile,
 } from './repository.ts';
 export type { RepositoryHost } from './repository-host.ts';
-export { noBranch } from './sentences.ts';
 export { websiteSourceProxy } from './source-proxy.ts';
 export { repositoryToGive, unfamiliarRepository } from './unfamiliar-repository.ts';
 export { rememberAccess } from './verified-access.ts';

@@ -4,7 +4,6 @@ import {
   readableText,
   type websiteSourceRequests,
 } from '../../shared/cloud/index.ts';
-import { goOnAfter } from '../actions/index.ts';
 import {
   bindReached,
   bindRepository,
@@ -13,7 +12,6 @@ import {
   demandFree,
   fullName,
   gitHubLogin,
-  noBranch,
   rememberAccess,
   repositoryNamed,
   saveBranches,
@@ -99,9 +97,7 @@ export const websiteSourceRoutes: Routes<typeof websiteSourceRequests> = {
   saveBranches: inWorkspace('edit', async ({ parts, user, access, body, ...store }) => {
     // Colleagues' Actions write there with their own accounts, and another website may live by such a branch.
     if (!access.isTrusted) await websiteSource(store, parts.site, user.id, 'write');
-    const former = await boundRepository(store.database, parts.site);
     await saveBranches(store.database, parts.site, body);
-    if (former) await goOnAfter(store, parts.site, noBranch(fullName(former), former.branch));
     return {};
   }),
 
