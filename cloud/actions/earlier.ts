@@ -29,10 +29,7 @@ export const putAsideAt = sql<Date | null>`(case when tasks.status in ('backlog'
 export const isLeft = sql<boolean>`(tasks.status = 'backlog' and ${cameBy(isDecided)} is false)`;
 
 /** People have put it off or declined it. */
-export const isPutAside = ({
-  status,
-  is_left = false,
-}: Pick<Task, 'status'> & { is_left?: boolean }) =>
+export const isPutAside = ({ status, is_left }: Pick<Task, 'status'> & { is_left: boolean }) =>
   status === 'declined' || (status === 'backlog' && !is_left);
 
 /** By this all Actions about the same thing are known, in whatever words they were found. */

@@ -44,7 +44,9 @@ export async function propose(
   };
   const behind = await ordererOf(open, assessment.id);
   /** People have said no to something that its agent was told of, and it may be that. */
-  const mayBeDecided = runsByItself && (await earlierActions(open, site_id)).some(isPutAside);
+  const mayBeDecided =
+    runsByItself &&
+    (await earlierActions(open, site_id)).some((one) => one.declinedAt || one.putOffAt);
   const goOn = new Set<Task>();
   const left = new Set<Task>();
   for (const finding of eachOnce(findings)) {

@@ -726,6 +726,22 @@ test.each(
   },
 );
 
+test('what lies in Backlog by itself keeps nothing new from running', async () => {
+  const { database } = cloud;
+  await dailyLook();
+  const finds = async (day: number, title: string) => {
+    await onDay(day);
+    await report(await claimed(), { summary: 'I looked.', findings: [{ title }] });
+    return named(title);
+  };
+  const [{ id = '' } = {}] = await finds(1, 'Compress the pictures');
+  await decide(id, 'approve');
+  await setAsideAfterRestore(database);
+  await database.updateTable('workflow_settings').set({ execute: true }).execute();
+  expect(await finds(2, 'Set up backups')).toMatchObject([{ status: 'queued' }]);
+  await database.updateTable('workflow_settings').set({ execute: false }).execute();
+});
+
 test('a look that could see nothing comes again once on the next day, whatever its schedule', async () => {
   const schedule = await dailyLook();
   const ofSchedule = cloud.database.updateTable('schedules').where('id', '=', schedule);
