@@ -657,7 +657,7 @@ export default {
   awayComputer:
     'Your computer {computer} was last heard of on {time}. {count} schedules are set to run there.',
   computerOfLeft:
-    '{count} schedules are set to run on {computer}, but {person} no longer has access to the websites.',
+    '{computer} is set to run {count} schedules, but {person} no longer has access to the websites.',
   runAllHere: 'Run all on this computer',
   ranAllHere: 'What was set to run on {computer} now runs on this computer.',
   ranAllOtherAi: 'It does not offer {models}, and uses {model} instead.',
