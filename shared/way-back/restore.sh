@@ -28,6 +28,7 @@ there() { [ -e "$1" ] || [ -L "$1" ]; }
 . way-back/beside.sh
 . way-back/door.sh
 . way-back/exchange.sh
+. way-back/written.sh
 
 restore() {
   local before former place target
@@ -136,6 +137,7 @@ restore() {
   trap "" HUP INT TERM PIPE # from here on it is back
   open_again
   carry_away && rm "$work/under-way"
+  [ "$only" ] || name_unasked
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away
