@@ -179,9 +179,7 @@ export function SavedAccess(props: StepProps & { working: Ssh }) {
               onSite={setSite}
             />
           )}
-          {addsWebsitesByAddress(hosting) && (
-            <AddressedWebsites {...props} siteId={siteId} onAdded={setSite} />
-          )}
+          {addsWebsitesByAddress(hosting) && <AddressedWebsites {...props} onAdded={setSite} />}
         </>
       )}
     </div>
