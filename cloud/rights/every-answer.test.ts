@@ -11,8 +11,8 @@ import {
   hostingRequests,
 } from '../../shared/cloud/index.ts';
 import { newSshKeyPair } from '../../shared/ssh-key-pair.ts';
-import { readToolDefinitions } from '../actions/index.ts';
 import { PROJECT_OPERATIONS } from '../agent-tools/index.ts';
+import { readToolDefinitions } from '../read-tools/index.ts';
 import { APP_OPERATIONS, REPEATING_OPERATIONS, ROUTES } from '../routes/index.ts';
 import { PASSWORD, type Person, say, startTestCloud, type TestCloud } from '../test-cloud.ts';
 import { inputsOf, inputsWithOne, sampleOf, schemaOf } from '../test-requests.ts';

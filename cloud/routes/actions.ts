@@ -36,7 +36,6 @@ import {
   noteFault,
   placesOf,
   readInputs,
-  readToolDefinitions,
   recentTasks,
   reviewedSource,
   setExecution,
@@ -45,7 +44,6 @@ import {
   takeOff,
   taskOf,
   taskRecord,
-  useReadTool,
   waitsFor,
   writeToWorker,
 } from '../actions/index.ts';
@@ -55,6 +53,7 @@ import type { Database } from '../database/index.ts';
 import { tryRefused } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';
+import { readToolDefinitions, useReadTool } from '../read-tools/index.ts';
 import { openRepository } from '../repositories/index.ts';
 import {
   type Access,

@@ -1,0 +1,57 @@
+import { z } from 'zod';
+import { isSafeSourcePath } from '../../shared/cloud/index.ts';
+import { OWN_WEBSITE } from '../../shared/server-lists.ts';
+import { byOwner, quoted } from '../website-server/index.ts';
+import { isText, LONGEST_TEXT, NO_TEXT, onServer, tool } from './tool.ts';
+
+/** Below the website's folder. */
+const path = z
+  .string()
+  .refine(
+    isSafeSourcePath,
+    'Name a visible file or folder of the website, relative to its folder, without configuration or secrets.',
+  );
+
+export const websiteFiles = tool({
+  description: 'What lies in one folder of the website; its own folder without a path.',
+  input: z.strictObject({ path: path.optional() }),
+  read: (place, { path }) => onServer(place, within(path ?? '.', 'ls -lAp -- "$target"')),
+});
+
+export const websiteFileRead = tool({
+  description: 'The text of one file of the website.',
+  input: z.strictObject({ path }),
+  async read(place, { path }) {
+    // One more than it takes: so it says that there is more.
+    const start = `[ -f "$target" ] && head -c ${LONGEST_TEXT + 1} -- "$target"`;
+    const answer = await onServer(place, within(path, start));
+    return isText(answer.stdout) ? answer : { ...answer, ...NO_TEXT, stdout: '' };
+  },
+});
+
+export const websiteFileSearch = tool({
+  description: 'Lines of the website’s files that hold a text, below a folder or everywhere.',
+  input: z.strictObject({ query: z.string().min(1).max(200), path: path.optional() }),
+  read: (place, { query, path }) =>
+    onServer(
+      place,
+      within(
+        path,
+        `others=$(other_websites)
+find_own ".\${target#"$root"}" \\( -name '.?*' -o -name uploads -o -name 'wp-config*' \\) -prune -o \
+-type f -exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | head -n 200`,
+      ),
+    ),
+});
+
+/**
+ * Runs a command on `$target`, once that is seen to lie in the website's folder, links followed, and in no other's there.
+ * Without a path that is where the website has its contents.
+ */
+const within = (path: string | undefined, command: string) =>
+  byOwner(`${OWN_WEBSITE}
+root=$(pwd -P); target=$(readlink -f -- ${path ? quoted(path) : '"$(own_contents)"'}) || exit 1
+case "$target/" in "$root"/*) ;; *) echo "This lies outside the website’s folder." >&2; exit 1;; esac
+case "\${target#"$root"}" in */wp-config.php|*/.*) echo 'This may hold secrets.' >&2; exit 1;; esac
+if in_another "$target"; then echo 'This belongs to another website.' >&2; exit 1; fi
+${command}`);
