@@ -509,6 +509,7 @@ export default {
     'Trellane will delete this website and its saved context, skills and conversations. The hosting connection and other websites stay in place. This cannot be undone.',
   removalKeepsBackups:
     'Backups with the website’s passwords and data stay on this computer. Delete these folders yourself:',
+  copyFolders: 'Copy the list',
   removalElsewhere: 'Other computers may keep backups of it, too.',
   WebsiteAccessWorking: 'Working…',
   WebsiteAccessContinue: 'Continue',

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { CopyButton } from '../kit/index.ts';
 import { useT } from '../language/index.ts';
 import { useWorkspace } from '../window/index.ts';
 
@@ -15,7 +16,10 @@ export function KeptBackups({ siteId }: { siteId: string }) {
     <div className="wrap-anywhere flex flex-col gap-1">
       {folders.length > 0 && (
         <>
-          <p>{t('websites.removalKeepsBackups')}</p>
+          <p>
+            {t('websites.removalKeepsBackups')}{' '}
+            <CopyButton label={t('websites.copyFolders')} text={folders.join('\n')} />
+          </p>
           <ul>
             {folders.map((folder) => (
               <li key={folder}>{folder}</li>

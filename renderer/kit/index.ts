@@ -3,6 +3,7 @@ export * from './alert-dialog.tsx';
 export { BusyText, Button, IconButton } from './button.tsx';
 export { ConfirmDialog } from './confirm-dialog.tsx';
 export { Contained } from './contained.tsx';
+export { CopyButton } from './copy-button.tsx';
 export { formatAge, formatDate, formatDateTime, formatDateWithAge, scheduleDate } from './dates.ts';
 export {
   Dialog,

@@ -12,7 +12,6 @@ import { WebLink } from './web-link.tsx';
 
 export { FootnoteLink, isFootnoteLink } from './footnote-link.tsx';
 export { LinkTarget } from './link-target.tsx';
-export { useCopyToClipboard } from './use-copy.ts';
 export { WebLink } from './web-link.tsx';
 
 /** So many pieces are laid out and painted together; those far out of view are not at all. */

@@ -1,10 +1,9 @@
-import { Check, Copy } from 'lucide-react';
 import { memo, useContext, useState } from 'react';
 import { type HandedOnFrom, REPLY_CUT } from '../../../shared/cloud/index.ts';
-import { Alert, AlertDescription, Button, Failure, IconButton } from '../../kit/index.ts';
+import { Alert, AlertDescription, Button, CopyButton, Failure } from '../../kit/index.ts';
 import { errorText, ownedCopy, useT } from '../../language/index.ts';
 import logo from '../../logo.svg';
-import { MarkdownText, useCopyToClipboard } from '../../markdown/index.tsx';
+import { MarkdownText } from '../../markdown/index.tsx';
 import { ChatActivity } from '../activity/chat-activity.tsx';
 import {
   type ActivityStatus,
@@ -100,7 +99,7 @@ export const AssistantMessageView = memo(
         {!isRunning && (
           <div className="message-actions">
             {isLast && !question && !handedOnFrom && <ContinueWork />}
-            {text && <CopyResponse text={text} />}
+            {text && <CopyButton label={t('chat.ChatPanelCopyResponse')} text={text} />}
           </div>
         )}
       </article>
@@ -134,19 +133,5 @@ function ContinueWork() {
     >
       {t('chat.ContinueWork')}
     </Button>
-  );
-}
-
-function CopyResponse({ text }: { text: string }) {
-  const t = useT();
-  const { isCopied, copyToClipboard } = useCopyToClipboard();
-  return (
-    <IconButton
-      label={t('chat.ChatPanelCopyResponse')}
-      size="icon-sm"
-      onClick={() => copyToClipboard(text)}
-    >
-      {isCopied ? <Check /> : <Copy />}
-    </IconButton>
   );
 }
