@@ -13,10 +13,11 @@ import { Refusal } from '../http/refusal.ts';
 import { AWAITS_LOGIN } from '../website-server/index.ts';
 import type { Attempt } from './attempts.ts';
 import { noteHeld } from './computers.ts';
+import { faultOf, type Visits } from './homepage.ts';
 import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { liveAfter } from './live.ts';
 import { changeTask } from './steps.ts';
-import { isRound, lockedTask, type Task } from './tasks.ts';
+import { isRound, lockedTask, type Task, taskOf } from './tasks.ts';
 
 /** Ends an attempt early. Its Action waits for a person then, unless it can go on by itself. */
 export const failAttempt = (
@@ -96,6 +97,32 @@ export const failAttempt = (
     await leaveToLatest(open, task);
     if (!canceled) await comeAgain(open, task);
   });
+
+/**
+ * The same, and notes what visitors of the website get then: half of some work may have taken it from them, and nobody may
+ * look there for hours. Whoever ends the attempt may be about to quit, and doesn't wait for that.
+ */
+export async function stopAttempt(
+  services: Visits,
+  attempt: Attempt,
+  why: Parameters<typeof failAttempt>[2],
+): Promise<void> {
+  await failAttempt(services.database, attempt, why);
+  noteFault(services, attempt.task_id).catch((error) => console.error('Stopped work:', error));
+}
+
+async function noteFault(services: Visits, taskId: string) {
+  const { live } = await taskOf(services.database, taskId);
+  if (live?.state !== 'part' || !live.answered) return;
+  const failureThen = await faultOf(services, live.siteId);
+  if (failureThen === undefined) return;
+  await services.database
+    .updateTable('tasks')
+    .set({ live: JSON.stringify({ ...live, failureThen }) })
+    .where('id', '=', taskId)
+    .where(sql`live->>'at'`, '=', live.at)
+    .execute();
+}
 
 /** A folder below that of the WordPress, or that one itself. Colleagues' agents read it, so that it has no room for a sentence. */
 const isPlace = (folder: string | undefined) =>

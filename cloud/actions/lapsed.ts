@@ -11,12 +11,12 @@ import {
   SILENT,
 } from './abandoned.ts';
 import { type Asking, type Claiming, changedWebsite, claimable } from './claimable.ts';
-import { failAttempt } from './failed.ts';
+import { stopAttempt } from './failed.ts';
 import type { Task } from './tasks.ts';
 import { returnUndone } from './undone.ts';
 
 export type Parts = Pick<Services, 'database'> & {
-  servers: Pick<Services['servers'], 'endLapsed'>;
+  servers: Pick<Services['servers'], 'endLapsed' | 'visit'>;
 };
 
 /** Work whose computer stays away, and what a computer has left behind that is idle now; and what somebody has undone. */
@@ -64,10 +64,8 @@ export async function silenceOf(
 
 type OpenAttempt = ExpressionBuilder<Tables, 'task_attempts'>;
 
-async function endAttempts(
-  { database, servers }: Parts,
-  which: (attempt: OpenAttempt) => Expression<SqlBool>,
-) {
+async function endAttempts(parts: Parts, which: (attempt: OpenAttempt) => Expression<SqlBool>) {
+  const { database, servers } = parts;
   const since = leaseStart();
   const lapsed = await database
     .selectFrom('task_attempts')
@@ -78,7 +76,7 @@ async function endAttempts(
   for (const attempt of lapsed) {
     const error = attempt.seen_at < since ? SILENT : INTERRUPTED;
     const why = { error, canceled: false, wasCutOff: true };
-    await failAttempt(database, attempt, why).catch((reason) => {
+    await stopAttempt(parts, attempt, why).catch((reason) => {
       if (!(reason instanceof Refusal)) throw reason;
     });
   }

@@ -65,7 +65,8 @@ export async function liveAfterConversation(open: Database, task: Task): Promise
   const at = new Date().toISOString();
   if (!command) return live ?? { state: 'nothing', siteId: site_id, at };
   if (live && isTried(task)) return { ...live, wasLive: true };
-  return { ...liveBefore(task, site_id), state: 'part', siteId: site_id, at };
+  const before = { ...liveBefore(task, site_id), failureThen: undefined };
+  return { ...before, state: 'part', siteId: site_id, at };
 }
 
 /** The whole of it is there, whether or not it turns out right. */

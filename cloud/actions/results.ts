@@ -156,10 +156,10 @@ async function brokenSince(services: Parameters<typeof faultOf>[0], attempt: Att
   if (live?.siteId !== attempt.site_id || !live.answered) return;
   const fault = await faultOf(services, attempt.site_id);
   return (
-    fault && {
+    fault !== undefined && {
       name: HOMEPAGE,
       passed: false,
-      evidence: `It answered before this work. Now it gives ${fault}.`,
+      evidence: `It answered before this work. Now it gives ${fault ? `error ${fault}` : 'no answer'}.`,
     }
   );
 }

@@ -508,6 +508,8 @@ export default {
   // What is live after an attempt that did not come to its end.
   liveNothing: 'The last attempt ended before it changed anything on {website}.',
   livePart: 'Work on {website} stopped before it was finished: {time}. Part of it may be live.',
+  livePartDown: 'When the work stopped, visitors of the website got error {failure}.',
+  livePartSilent: 'When the work stopped, visitors of the website got no answer.',
   liveAll:
     'By its agent’s report this work is live on {website}. It has not passed its checks yet.',
   liveFailed:

@@ -120,7 +120,15 @@ export function LiveSentence({ task, live }: LiveSentenceProps) {
   const t = useT();
   const { data } = useWorkspace();
   const website = data.sites.find(({ id }) => id === live.siteId)?.name ?? '';
-  return <p>{t(sentenceFor(task, live), { website, time: formatDateTime(live.at) })}</p>;
+  const sentence = sentenceFor(task, live);
+  const { failureThen: failure } = sentence === 'actions.livePart' ? live : {};
+  return (
+    <p>
+      {t(sentence, { website, time: formatDateTime(live.at) })}{' '}
+      {failure !== undefined &&
+        t(failure ? 'actions.livePartDown' : 'actions.livePartSilent', { failure })}
+    </p>
+  );
 }
 
 function sentenceFor(task: LiveSentenceProps['task'], { state, siteId, files, isVerified }: Live) {

@@ -55,6 +55,6 @@ async function claimAmong(actions: number) {
     claim: asked,
   };
   const { database, secrets } = cloud;
-  const parts = { database, secrets, servers: { endLapsed() {} } };
+  const parts = { database, secrets, servers: { endLapsed() {}, visit: () => Promise.reject() } };
   return { cloud, claim: () => timed(() => claim(parts, place)) };
 }

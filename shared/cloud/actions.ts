@@ -189,6 +189,8 @@ const liveWork = z.object({
   unseen: z.array(id).optional(),
   /** What the website answers to its visitors now, where that is an error. */
   failure: z.int().optional(),
+  /** The same right after work on it had stopped halfway, or 0 for no answer at all. */
+  failureThen: z.int().optional(),
   /** It is tried on another website; an earlier version of it had come to the live one, and may still be there. */
   wasLive: z.boolean().optional(),
   /** Visitors got its pages before the first change. */
