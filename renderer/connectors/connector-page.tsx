@@ -93,6 +93,7 @@ export function ConnectorPage({ connector, accounts, figma, contentsquare }: Con
               connector={connector}
               isPlanned={accounts.value !== undefined && !data.shared && !hasAccounts}
             />
+            {hasAccounts && <p>{t('connections.connectorReportsUnread')}</p>}
             {data.shared && <p>{t('connections.accountsMembersOnly')}</p>}
           </>
         );
