@@ -2,11 +2,13 @@ import { z } from 'zod';
 import { isSafeSourcePath } from '../../shared/cloud/index.ts';
 import { OWN_WEBSITE } from '../../shared/server-lists.ts';
 import { byOwner, quoted } from '../website-server/index.ts';
+import { withoutCertainSecrets } from './secrets.ts';
 import { isText, LONGEST_TEXT, NO_TEXT, onServer, tool } from './tool.ts';
 
-/** Below the website's folder. */
+/** Below the website's folder. Lists of folders name them with a slash at their end. */
 const path = z
   .string()
+  .transform((given) => given.replace(/\/$/, ''))
   .refine(
     isSafeSourcePath,
     'Name a visible file or folder of the website, relative to its folder, without configuration or secrets.',
@@ -23,25 +25,30 @@ export const websiteFileRead = tool({
   input: z.strictObject({ path }),
   async read(place, { path }) {
     // One more than it takes: so it says that there is more.
-    const start = `[ -f "$target" ] && head -c ${LONGEST_TEXT + 1} -- "$target"`;
+    const start = `[ -f "$target" ] || { echo 'There is no such file.' >&2; exit 1; }
+head -c ${LONGEST_TEXT + 1} -- "$target"`;
     const answer = await onServer(place, within(path, start));
-    return isText(answer.stdout) ? answer : { ...answer, ...NO_TEXT, stdout: '' };
+    return isText(answer.stdout)
+      ? withoutItsSecrets(answer)
+      : { ...answer, ...NO_TEXT, stdout: '' };
   },
 });
 
 export const websiteFileSearch = tool({
   description: 'Lines of the website’s files that hold a text, below a folder or everywhere.',
   input: z.strictObject({ query: z.string().min(1).max(200), path: path.optional() }),
-  read: (place, { query, path }) =>
-    onServer(
-      place,
-      within(
-        path,
-        `others=$(other_websites)
+  async read(place, { query, path }) {
+    const search = `others=$(other_websites)
 find_own ".\${target#"$root"}" \\( -name '.?*' -o -name uploads -o -name 'wp-config*' \\) -prune -o \
--type f -exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | head -n 200`,
-      ),
-    ),
+-type f ! -iname 'credentials*' ! -iname 'secret*' \
+-exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | head -n 200`;
+    return withoutItsSecrets(await onServer(place, within(path, search)));
+  },
+});
+
+const withoutItsSecrets = <Answer extends { stdout: string }>(answer: Answer) => ({
+  ...answer,
+  stdout: withoutCertainSecrets(answer.stdout),
 });
 
 /**

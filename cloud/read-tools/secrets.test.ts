@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest';
+import { withoutCertainSecrets, withoutSecrets } from './secrets.ts';
+
+const hidden = (value: unknown) => JSON.stringify(value, (name, one) => withoutSecrets(name, one));
+
+test.each([
+  { user_pass: 'rye7' },
+  { smtpPassword: 'rye7' },
+  { api_key: 'rye7' },
+  { keys: ['rye7', 'rye7-us6'] },
+  { logged_in_salt: 'rye7 {x' },
+  { oauth: { client: 'rye7' } },
+  { slack_webhook: 'https://hooks.example/rye7' },
+  { _billing_email: 'rye7@example.com' },
+  { live: 'sk_live_51Hrye7rye7Rye7' },
+  { map: 'AIzaSyD-9tSrye7PouQMnMX-a7eZSW0jkFMBWY' },
+  'https://x.example/?id=3&licence=rye7',
+  '<a href="https://x.example/wp-login.php?action=rp&amp;key=rye7&amp;login=robin">',
+  'host=dav.example; password=rye7',
+  'webdavs://shop:rye7@dav.example/',
+  '{"private_key": "a rye7"}',
+  '{"account":"{\\"api_key\\":\\"rye7\\"}"}',
+  'a:1:{s:8:"password";s:9:"rye7-rye7";}',
+  'Authorization: Bearer abcdefghijklrye7',
+  '-----BEGIN RSA PRIVATE KEY-----\nrye7\n-----END RSA PRIVATE KEY-----',
+  '$P$BrYe7abcdefghijklmnopqrye7w0',
+])('an agent reads no secret in %j', (value) => {
+  expect(hidden(value)).not.toContain('rye7');
+});
+
+test.each([
+  { post_title: 'Password rules', post_author: 'Marta Key' },
+  { post_content: '<p>Your password: at least 12 letters. Key dates: 3 May, 4 June.</p>' },
+  { password_protected: true, license: null, auth: false, show_password: 'yes' },
+  { meta_key: '_price', keywords: 'bread, rolls', keyboard_help: 'Press Enter' },
+  { salt: '1.2 g in 100 g', passion_fruit: '4.20', author_name: 'Robin Vale' },
+  { prices: ['4.20', '1234567890123456', 1234567890123456] },
+  { sku: 'KF-2024-Rye-Sourdough-XL', ean: '4006381333931' },
+  { file: '2026/05/IMG_20260511_120000_Bakery', md5: '9e107d9d372bb6826bd81d3542a419d6' },
+  { hash: '2fd4e1c67a2d28fced849ee1bb76e7391b93eb12' },
+  { slug: 'how-we-bake-our-Sourdough-Bread-since-1987' },
+  { recipient: 'Shop <shop@bakery.example>', from: 'wordpress@bakery.example' },
+  { link: 'https://bakery.example/?page_id=12&lang=uk#opening-hours' },
+  { content: '<!-- wp:image {"id":12,"sizeSlug":"large"} --><img src="bread.jpg">' },
+  { embed: '<iframe src="https://forms.example/d/e/1FAIpQLSc7aXyZ0123456789AbCd/viewform">' },
+  { time: 'Mon-Fri 7:00, Sat 8:00 @ the harbour' },
+])('an agent reads all of %j', (value) => {
+  expect(hidden(value)).toBe(JSON.stringify(value));
+});
+
+test('of a file an agent reads its code, without what its settings define', () => {
+  const code = `if ( $password === $_POST['password'] ) { $args = array( 'key' => 'field_5f3a' ); }`;
+  const settings = `define( 'DB_PASSWORD', 'rye7' ); define("AUTH_KEY", "it's rye7"); define( 'WP_DEBUG', true );`;
+  expect(withoutCertainSecrets(code)).toBe(code);
+  expect(withoutCertainSecrets(settings)).toBe(
+    `define( 'DB_PASSWORD', (hidden) ); define("AUTH_KEY", (hidden)); define( 'WP_DEBUG', true );`,
+  );
+});
+
+test('a long text without a secret is read at once', () => {
+  for (const piece of [
+    'a',
+    '"',
+    '=',
+    '&a',
+    '://a:',
+    '$P$',
+    "define('",
+    '-----BEGIN PRIVATE KEY-----',
+  ])
+    withoutSecrets('', piece.repeat(4_000_000 / piece.length));
+}, 5000);
