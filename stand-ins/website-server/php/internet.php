@@ -21,7 +21,7 @@ function example_internet( $answer, $request, $address ) {
 		return example_own_website( $request, $address );
 	}
 	if ( 'api.wordpress.org' === $host ) {
-		$offers = example_offers( $path, $request );
+		$offers = example_offers( $address, $path, $request );
 		if ( null !== $offers ) {
 			return example_answer( wp_json_encode( $offers ) );
 		}
@@ -73,7 +73,7 @@ function example_version( $file ) {
 	return preg_match( '/^[ \t\/*#@]*Version:\s*(\S+)/mi', (string) file_get_contents( $file ), $found ) ? $found[1] : '';
 }
 
-function example_offers( $path, $request ) {
+function example_offers( $address, $path, $request ) {
 	if ( 0 === strpos( $path, '/plugins/update-check/' ) ) {
 		$installed = json_decode( $request['body']['plugins'], true )['plugins'];
 		return example_newer( 'plugins', $installed );
@@ -88,16 +88,24 @@ function example_offers( $path, $request ) {
 			'translations' => array(),
 		);
 	}
+	if ( 0 === strpos( $path, '/plugins/info/' ) ) {
+		parse_str( (string) parse_url( $address, PHP_URL_QUERY ), $asked );
+		return array( 'error' => 'closed-plugin' === $asked['request']['slug'] ? 'closed' : 'Plugin not found.' );
+	}
 	return null;
 }
 
 function example_newer( $kind, $installed ) {
 	$newer = array();
+	$same  = array();
 	foreach ( $installed as $name => $known ) {
 		$slug = strtok( $name, '/' );
 		$main = 'plugins' === $kind ? "$slug.php" : 'style.css';
 		$file = example_updates() . "/$kind/$slug/$main";
 		if ( ! is_file( $file ) || version_compare( example_version( $file ), $known['Version'], '<=' ) ) {
+			if ( is_file( $file ) || is_dir( example_updates() . "/../harbor-bakery/$kind/$slug" ) || 'akismet' === $slug ) {
+				$same[ $name ] = array( 'slug' => $slug, 'new_version' => $known['Version'] );
+			}
 			continue;
 		}
 		$version        = example_version( $file );
@@ -113,7 +121,7 @@ function example_newer( $kind, $installed ) {
 	}
 	return array(
 		$kind          => $newer,
-		'no_update'    => array(),
+		'no_update'    => $same,
 		'translations' => array(),
 	);
 }
