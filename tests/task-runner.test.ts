@@ -329,6 +329,33 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     expect(await desk.next()).toEqual({ id, finished: true });
   });
 
+  test.each([
+    { provider: 'claude-code', model: 'sonnet' },
+    { provider: 'codex', model: 'gpt-5.1-codex' },
+  ])(
+    'changes its copy of the source while nobody is there, and asks for the rest: $provider',
+    async (selection) => {
+      const details = '#edit source/style.css /* At night */\n#edit notes.txt Elsewhere';
+      const { id, read } = await approved({ details, target: 'style.css' }, selection);
+      const desk = computer();
+      const asked: unknown[] = [];
+      settings.autoPermissions = false;
+      await desk.next({
+        interaction(request) {
+          if (!request) return;
+          asked.push(request.permission?.subject);
+          setImmediate(() => desk.answer({ id: request.id, approved: false }));
+        },
+      });
+      settings.autoPermissions = true;
+      expect(asked).toHaveLength(1);
+      expect(JSON.stringify(asked)).toContain('notes.txt');
+      expect(await read()).toMatchObject({ id, phase: 'execute' });
+      const { files } = reviewedSource.parse((await read()).delivery?.artifact);
+      expect(files.map(({ path }) => path)).toEqual(['style.css']);
+    },
+  );
+
   test('hands over what it had finished once its person may change the repository again', async () => {
     const { cloud, person, site } = websites;
     const go = join(home, 'go-on');

@@ -1,6 +1,11 @@
 import { rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-import { type AnswerOf, attemptRequests, localRoute } from '../../../shared/cloud/index.ts';
+import { isAbsolute, join, relative, resolve, sep } from 'node:path';
+import {
+  type AnswerOf,
+  attemptRequests,
+  isSafeSourcePath,
+  localRoute,
+} from '../../../shared/cloud/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { collectTaskSource, prepareTaskSource, type SourceFile } from '../source/index.ts';
@@ -60,6 +65,12 @@ export async function layOutSource(
     },
   };
 }
+
+/** Whether a file belongs to the copy that is the agent's own: nobody has to be there for it to change that. */
+export const inOwnSource = (folder: string) => (path: string) => {
+  const way = relative(join(folder, 'source'), resolve(folder, path));
+  return !isAbsolute(way) && isSafeSourcePath(way.replaceAll(sep, '/'));
+};
 
 /** Puts the reviewed files before the agent that brings them to the website, in place of an earlier attempt's. */
 export async function layOutReviewed(folder: string, artifact: unknown) {

@@ -20,6 +20,7 @@ import {
 import { showQuestion } from './questions.ts';
 import { repeatsQuestion } from './repeats.ts';
 import { isUnfinished, reportIn, reportText, taskProgressText } from './report.ts';
+import { inOwnSource } from './source.ts';
 
 const MOST_TURNS = 20;
 
@@ -228,6 +229,7 @@ async function runTurn(
                 signal,
                 retainPermissionScope: () => aiTools.retainPermissionScope(key),
                 send: showQuestion(attempt, asker),
+                mayWrite: task.phase === 'prepare' ? inOwnSource(run.cwd) : undefined,
               },
               (own) => aiTools.providerInteraction(method, params, own),
             ),

@@ -46,10 +46,14 @@ const allow = (updatedInput: JsonObject, updatedPermissions?: unknown[]) => ({
 });
 const deny = (message: string) => ({ behavior: 'deny', message });
 
+const WRITING: ReadonlySet<string> = new Set(['Edit', 'MultiEdit', 'Write']);
+
 /** Claude wants to use one of its tools, and the person decides. */
 async function toolPermission({ ask, settings, params, options }: ToolRequest) {
   const input = isObject(params.input) ? params.input : {};
   const { serverCommand } = params;
+  if (WRITING.has(text(params.tool_name)) && options.mayWrite?.(text(input.file_path)))
+    return allow(input);
   // What a file holds now says nothing about the next time.
   const rules = serverCommand ? [] : offeredRules(params);
   const tool = text(params.display_name) || text(params.tool_name) || 'a tool';

@@ -88,6 +88,8 @@ function approval(kind: 'command' | 'files', { ask, params, options }: ToolReque
   const available = offered.filter(fitting(params));
   const step = isObject(params.item) ? params.item : {};
   const changes = fileChanges.safeParse(step.changes).data;
+  const isOwn = (one: FileChange) => !Object(one.kind).move_path && options.mayWrite?.(one.path);
+  if (kind === 'files' && !params.grantRoot && changes?.every(isOwn)) return { decision: 'accept' };
   const question = {
     ...(kind === 'command' ? COMMAND : FILES),
     said: params.reason,
@@ -132,7 +134,9 @@ const fitting =
   (decision: unknown) =>
     !serverCommand || !['allow-session', 'allow-remember'].includes(codexChoice(decision) ?? '');
 
-const fileChanges = z.array(z.object({ path: z.string(), diff: z.string() })).nonempty();
+const fileChange = z.object({ path: z.string(), diff: z.string(), kind: z.unknown().optional() });
+type FileChange = z.infer<typeof fileChange>;
+const fileChanges = z.array(fileChange).nonempty();
 
 /** A command that comes as a list is shown as one would type it, so that no word hides in another. */
 const commandLine = (command: unknown) =>

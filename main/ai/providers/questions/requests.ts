@@ -19,6 +19,8 @@ export interface InteractionOptions {
     holds(permission: AskedPermission): Promise<boolean>;
     keep(permission: AskedPermission): Promise<void>;
   };
+  /** Whether the work may change a file without asking, as one of its own copy. */
+  mayWrite?: ((path: string) => boolean) | undefined;
 }
 
 type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never;
