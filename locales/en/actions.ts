@@ -490,6 +490,8 @@ export default {
   projectSchedules62: 'Schedule saved.',
   projectSchedules63: 'Last run',
   projectSchedules64: 'Checked',
+  codexAsksFirst:
+    'Before Codex runs commands on a website’s server, it asks for permission, also at night. That work waits until somebody gives it.',
   projectSchedules65: 'Trellane must be open to run.',
   projectSchedules66: 'GitHub commit',
   projectSchedules67: 'available skills',

@@ -511,6 +511,8 @@ export default {
   projectSchedules62: 'Розклад збережено.',
   projectSchedules63: 'Останній запуск',
   projectSchedules64: 'Перевірено',
+  codexAsksFirst:
+    'Перш ніж виконувати команди на сервері сайту, Codex питає дозволу, навіть уночі. Ця робота чекає, доки хтось його дасть.',
   projectSchedules65: 'Для запуску Trellane має бути відкрито.',
   projectSchedules66: 'Коміт GitHub',
   projectSchedules67: 'доступних навичок',

@@ -159,7 +159,8 @@ export function ScheduleEditor({ kind, schedule, siteId, onClose, onSaved }: Sch
         </p>
         <p className="text-muted text-small">
           {schedule?.device_name ?? t('actions.projectSchedules29')} ·{' '}
-          {selection?.model ?? t('actions.projectSchedules30')}. {t('actions.projectSchedules65')}
+          {selection?.model ?? t('actions.projectSchedules30')}. {t('actions.projectSchedules65')}{' '}
+          {selection?.provider === 'codex' && t('actions.codexAsksFirst')}
         </p>
         <Label className="flex items-center gap-2">
           <Switch checked={enabled} onCheckedChange={(next) => draft.edit({ enabled: next })} />

@@ -119,6 +119,9 @@ export function RunnerFields({ policy, devices, selection, onChange }: RunnerFie
                 })
               }
             />
+            {runner.selection.provider === 'codex' && (
+              <p className="text-muted text-small">{t('actions.codexAsksFirst')}</p>
+            )}
             <TextField
               label={t('actions.ScheduledAgents21')}
               required
