@@ -74,6 +74,7 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
         found: [{ ID: Number(id), post_title: 'Password rules' }],
       },
       [`post get ${id}`]: { found: { post_status: 'draft' } },
+      [`wp post get ${id} --format=json`]: { found: { post_status: 'draft' } },
       [`post meta list ${id} --fields=meta_value`]: {
         found: expect.arrayContaining([{ _price: '4.20' }, { _pay_token: '(hidden)' }]),
       },
@@ -156,6 +157,10 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
       expect(await use('website_file_search', { query })).toMatchObject({
         stdout: found ? expect.stringContaining(found) : '',
       });
+    const uploaded = { query: '4.20', path: 'wp-content/uploads' };
+    expect(await use('website_file_search', uploaded)).toMatchObject({
+      stdout: expect.stringContaining('2027.csv:1:'),
+    });
   });
 
   test('reads pages behind a password, which take no orders', async () => {

@@ -35,13 +35,15 @@ head -c ${LONGEST_TEXT + 1} -- "$target"`;
 });
 
 export const websiteFileSearch = tool({
-  description: 'Lines of the website’s files that hold a text, below a folder or everywhere.',
+  description:
+    'Lines of files that hold a text, below a folder or in all contents of the website but its uploads.',
   input: z.strictObject({ query: z.string().min(1).max(200), path: path.optional() }),
   async read(place, { query, path }) {
     const search = `others=$(other_websites)
-find_own ".\${target#"$root"}" \\( -name '.?*' -o -name uploads -o -name 'wp-config*' \\) -prune -o \
+at=.\${target#"$root"}
+find_own "$at" \\( -name '.?*' -o -name uploads ! -path "$at" -o -name 'wp-config*' \\) -prune -o \
 -type f ! -iname 'credentials*' ! -iname 'secret*' \
--exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | head -n 200`;
+-exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | sed '201{s/.*/And more: search folder by folder./;q;}'`;
     return withoutItsSecrets(await onServer(place, within(path, search)));
   },
 });
