@@ -134,6 +134,8 @@ const pathsIn = ({ program, words }: ScriptCommand) =>
     // These say what is left alone, or chosen among files that are named elsewhere.
     if (!word || /^--exclude/.test(word) || /^-i?(?:path|name)$/.test(words[index - 1] ?? ''))
       return [];
+    // Loops go over the addresses of pages, not over a whole server.
+    if (program === 'for' && word === '/') return [];
     const takesFiles = TAKES_FILES.test(program);
     const isPath = (part: string) =>
       takesFiles ||

@@ -81,6 +81,7 @@ test.each([
   'wp db query "SELECT * FROM wp_posts /* all */"',
   'wp --path=/home/studio/bakery plugin list',
   'curl -sI https://trail.example',
+  'for page in / /our-bread/ /trail/; do curl -so /dev/null "$(wp option get home)$page"; done',
   'cat /home/studio/bakery/wp-config.php ~/bakery/.htaccess',
   'cd wp-content/cache && rm -rf ../cache/*; cd - && ls ..',
   'rm -rf wp-content/cache/* /tmp/trail',
