@@ -143,7 +143,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
       const declined = told(command());
       await asked.getByText('work on another server in this conversation').waitFor();
       await answered('Deny');
-      expect(await declined).toContain('declined work on this server');
+      expect(await declined).toContain('declined what would reach');
       const allowed = told(command());
       await answered('Allow');
       expect(await allowed).toMatch(/"exitCode":3,"stdout":"It is 42\\n"/);
@@ -171,7 +171,7 @@ export function testAgentWork(connection: 'Claude' | 'ChatGPT') {
       await asked.getByText('https://northtrail.example').waitFor();
       await asked.getByText(`cd ${trail} && pwd`).waitFor();
       await answered('Deny');
-      expect(await declined).toContain('declined work on this website');
+      expect(await declined).toContain('declined what would reach https://northtrail.example');
 
       const byInput = told(
         `#command echo 'cd ${trail} && pwd' | ssh -F .trellane/ssh-config trellane-site bash`,

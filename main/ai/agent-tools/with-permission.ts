@@ -9,13 +9,15 @@ import { CloudRequestError, SafeToolError } from '../../base/errors/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import type { AgentToolOptions } from './options.ts';
 
-const DECLINED: Record<PermissionQuestion['kind'], string> = {
-  server:
-    'The person declined work on this server in this conversation. Ask them before you try anything else there.',
-  website:
-    'The person declined work on this website in this conversation. Ask them before you try anything else there.',
-  orders:
-    'The person declined what you wanted agents to do on this website. Ask them before you plan or change any work there.',
+/** An agent that works on one website and reaches for others has to know which of them is meant. */
+const declinedPlace = (name: string) =>
+  `The person declined what would reach ${name} from this conversation. Ask them before you try anything else there.`;
+
+const DECLINED: Record<PermissionQuestion['kind'], string | ((name: string) => string)> = {
+  server: declinedPlace,
+  website: declinedPlace,
+  orders: (name) =>
+    `The person declined what you wanted agents to do on ${name}. Ask them before you plan or change any work there.`,
   login:
     'The person declined a change of how this website is signed in to. Leave its logins as they are.',
   staging:
@@ -59,7 +61,10 @@ export async function demandYes(
   for (const question of [...others, ...(website ? [{ ...website, beside }] : [])]) {
     if (await permits({ ...question, detail })) continue;
     const isWholeServer = question.kind === 'server' && question.live;
-    throw new SafeToolError(isWholeServer ? DECLINED_WHOLE_SERVER : DECLINED[question.kind]);
+    const declined = isWholeServer ? DECLINED_WHOLE_SERVER : DECLINED[question.kind];
+    const asked = question.kind === 'website' ? [question, ...beside] : [question];
+    const names = asked.map(({ name }) => name).join(', ');
+    throw new SafeToolError(typeof declined === 'string' ? declined : declined(names));
   }
 }
 
