@@ -669,6 +669,28 @@ test('a new attempt knows how the last one ended, and what people have said', as
   });
 });
 
+test('whoever mends what a check has found knows what is done already', async () => {
+  const check = { name: 'The menu leads to it', evidence: 'No entry' };
+  await decide('approve');
+  await report(await claimed(), { summary: 'Wrote the draft 813' });
+  const checking = await claim();
+  expect(checking?.recovery).toBeUndefined();
+  const failed = { summary: 'No menu', checks: [{ ...check, passed: false }] };
+  await report(checking?.attempt ?? '', failed);
+  await decide('retry');
+  const mending = await claim();
+  expect(mending).toMatchObject({
+    phase: 'execute',
+    outcome: failed,
+    recovery: { doneBefore: ['Wrote the draft 813'] },
+  });
+  await report(mending?.attempt ?? '', { summary: 'Added it to the menu' });
+  expect(await claim()).toMatchObject({
+    outcome: { summary: 'Added it to the menu' },
+    recovery: { doneBefore: ['Wrote the draft 813'] },
+  });
+});
+
 test('a result whose answer got lost is told again, and counts once', async () => {
   await decide('approve');
   const attempt = await claimed();
