@@ -1,3 +1,4 @@
+import { withLineEnds } from '../../shared/line-ends.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import type { Attempt } from './attempts.ts';
@@ -14,8 +15,8 @@ const DEPLOYMENT = 5 * 60_000;
 /**
  * The way of an Action to its website, as its worker has to know it now. What a deployment has brought there already stays
  * as it is, and so does declined work in which somebody has changed a file on the website itself. Refuses to replace such a
- * file for the Action's own change, unless the person wants that. A check gets the files as they are there, where they have
- * what the Action has changed.
+ * file for the Action's own change, unless the person wants that. A check, whose agent has no repository to compare with, is
+ * told which files are there.
  */
 export async function deliveryThere(
   services: Services,
@@ -28,8 +29,10 @@ export async function deliveryThere(
   const filesOf = (delivery: Task['delivery'], there?: There) =>
     filesThere(services, { task: { ...task, delivery }, siteId, limit: LIMIT, there });
   if (attempt.phase === 'qa') {
-    const brought = await asBrought(services, attempt, task);
-    return withFilesOf(brought, (await filesOf(own))?.filter(({ hasChange }) => hasChange) ?? []);
+    const brought = (await asBrought(services, attempt, task)) ?? own;
+    const there = (await filesOf(own)) ?? [];
+    const seenThere = there.filter((file) => file.hasChange ?? isAsBrought(file, brought));
+    return { ...brought, seenThere: seenThere.map(({ path }) => path) };
   }
   const compared = await compareThere(services, { attempt, task, limit: LIMIT });
   const delivery = await withOthers(services, { attempt, task, compared });
@@ -63,6 +66,16 @@ export async function deliveryThere(
   if (deployed.some(({ isForeign }) => isForeign)) await noteUndeployed(services, siteId, null);
   await save(services, task, withFilesOf(own, deployed));
   return withFilesOf(delivery, deployed);
+}
+
+/** What takes declined work off a website changes nothing itself. */
+function isAsBrought(
+  { path, id, content }: FileThere,
+  { artifact }: NonNullable<Task['delivery']>,
+) {
+  const wanted = artifact?.files.find((file) => file.path === path)?.content;
+  if (wanted === undefined) return !id;
+  return content !== undefined && withLineEnds(content, '\n') === withLineEnds(wanted, '\n');
 }
 
 function withFilesOf<Way extends Task['delivery']>(delivery: Way, there: readonly FileThere[]) {

@@ -275,6 +275,8 @@ export const workflowTask = z.object({
           removed: z.array(z.string()).optional(),
         })
         .optional(),
+      /** Those that the website has as the Action has left them. Only a check is told. */
+      seenThere: z.array(z.string()).optional(),
       /** The commits by which the Action has changed them, each with the one that it was made on. */
       changes: z.array(z.object({ from: objectId, to: objectId })).optional(),
       /** It changes nothing itself, and takes off the website what was declined. */

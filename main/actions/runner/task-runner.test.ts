@@ -279,22 +279,22 @@ test('another attempt takes the place of the procedures, but follows no link', a
   expect(readdirSync(elsewhere)).toEqual(['kept']);
 });
 
-test('reviewed files lie in the folder of the checks, and of them only the paths stand in the prompt', async () => {
+test('a check reads of the reviewed files only the paths, and which of them the website has', async () => {
   const artifact = {
     repository: 'robin/bakery',
     revision: 'a'.repeat(40),
     files: [{ path: 'style.css', content: 'body { color: red }' }],
   };
-  const delivery = { mode: 'production', stage: 'production', artifact };
-  const { turns, folder } = await attempt({ task: { delivery, recovery: { error: 'Cut off.' } } });
+  const seenThere = ['style.css'];
+  const delivery = { mode: 'production', stage: 'production', artifact, seenThere };
+  const { turns } = await attempt({ task: { delivery, recovery: { error: 'Cut off.' } } });
   const prompt = turns[0]?.prompt ?? '';
   expect(JSON.parse(prompt)).toMatchObject({
-    delivery: { artifact: { revision: artifact.revision, files: ['style.css'] } },
+    delivery: { artifact: { revision: artifact.revision, files: seenThere }, seenThere },
     recovery: { error: 'Cut off.' },
   });
   expect(prompt).not.toContain('color: red');
   expect(prompt.match(/Cut off/g)).toHaveLength(1);
-  expect(JSON.parse(readFileSync(join(folder, 'reviewed-source.json'), 'utf8'))).toEqual(artifact);
 });
 
 /** The working copy of an Action on a local route, in its WordPress, with a file of the person's own. */

@@ -52,7 +52,7 @@ export async function carryOut(attempt: Attempt) {
     : await ownFolder(attempt);
   const reviewed = phase === 'prepare' ? await readReviewed(attempt) : undefined;
   const source = reviewed && (await layOutSource(attempt, folder, reviewed));
-  if (executes || phase === 'qa') await layOutReviewed(folder, delivery?.artifact);
+  if (executes) await layOutReviewed(folder, delivery?.artifact);
   const websiteName = String(Object(session.context.website).name ?? '');
   const pinnedProcedures = await pinProcedures(folder, task.source, websiteName);
   const asker = { orgId: options.orgId, website: websiteName, title: task.title };
