@@ -29,6 +29,7 @@ const REQUIRED = array(
 	'post meta list'   => '<id>',
 	'post meta get'    => '<id> <key>',
 	'post meta update' => '<id> <key>',
+	'menu item list'   => '<menu>',
 	'media import'     => '<file>',
 	'plugin install'   => '<plugin>',
 	'user get'         => '<user>',
@@ -97,6 +98,8 @@ return array(
 	'post meta list'            => array( 'wordpress', array( 'keys', 'fields', 'format', '!orderby', '!order', '!unserialize' ), 'post_meta_rows' ),
 	'post meta get'             => array( 'wordpress', array( 'format', '!single' ), 'post_meta_read' ),
 	'post meta update'          => array( 'wordpress', array( 'format' ), 'post_meta_write' ),
+	'menu list'                 => array( 'wordpress', LIST_OPTIONS, 'menu_rows' ),
+	'menu item list'            => array( 'wordpress', LIST_OPTIONS, 'menu_item_rows' ),
 	'comment list'              => array( 'wordpress', '*', 'comment_rows' ),
 	'media import'              => array( 'wordpress', array( 'post_id', 'title', 'caption', 'alt', 'desc', 'featured_image', 'porcelain', '!post_name', '!file_name', '!skip-copy', '!preserve-filetime' ), 'media_import' ),
 

@@ -165,3 +165,22 @@ function comment_rows( $words, $options ) {
 	$comments = array_map( fn( $comment ) => $comment->to_array(), get_comments( $query + array( 'status' => 'all' ) ) );
 	show( $comments, $options, array( 'comment_ID', 'comment_post_ID', 'comment_date', 'comment_approved', 'comment_author', 'comment_author_email' ) );
 }
+
+function menu_rows( $names, $options ) {
+	show( array_map( fn( $menu ) => (array) $menu, wp_get_nav_menus() ), $options, array( 'term_id', 'name', 'slug', 'count' ) );
+}
+
+function menu_item_rows( $names, $options ) {
+	$items = wp_get_nav_menu_items( $names[0] );
+	if ( false === $items ) {
+		fail( 'Invalid menu.' );
+	}
+	$row = fn( $item ) => array(
+		'db_id'    => $item->ID,
+		'type'     => $item->type,
+		'title'    => $item->title,
+		'link'     => $item->url,
+		'position' => $item->menu_order,
+	);
+	show( array_map( $row, $items ), $options );
+}
