@@ -147,7 +147,7 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
         [
           'ghost <',
           'may edit_themes\\nflorist <',
-          'or later, although it says 2019',
+          'came 0 days ago at most, although it says 2019',
           `"ofTheTeam":["${EXAMPLE_ACCOUNT}"]`,
         ],
         'buyer',

@@ -27,7 +27,10 @@ $answered  = false;
 $unknown   = array();
 $installed = array( "plugins" => get_plugins(), "themes" => wp_get_themes() );
 foreach ( $installed as $kind => $all ) {
-	$said     = get_site_transient( "update_$kind" );
+	$said = get_site_transient( "update_$kind" );
+	if ( isset( $said->response ) && ! isset( $said->no_update ) ) {
+		continue; // an old WordPress notes only what is newer
+	}
 	$known    = (array) ( $said->response ?? array() ) + (array) ( $said->no_update ?? array() );
 	$answered = $answered || $known;
 	foreach ( array_keys( array_diff_key( $all, $known ) ) as $file ) {
