@@ -36,9 +36,9 @@ export const websiteHttp = tool({
   }),
   async read(place, { path, pastPassword, links }) {
     if (ORDER.test(asPhpReads(path))) return failed('This address gives an order. Ask for a page.');
-    return pastPassword
-      ? onServer(place, byOwner(madeForVisitor(path)))
-      : visit(place, path, links);
+    if (!pastPassword) return visit(place, path, links);
+    const { stdout, ...answer } = await onServer(place, byOwner(madeForVisitor(path)), MOST_BYTES);
+    return { ...answer, ...readable(stdout, 'html') };
   },
 });
 
