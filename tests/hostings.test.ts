@@ -339,20 +339,25 @@ test.skipIf(!hasSshServer)(
     const added = await create('lanternboks.example');
     const siteId = added.ok ? added.id : '';
     const sitePath = exampleSitePath(server.home, 'lanternbooks.example');
-    const verify = (phpBinary: string) =>
+    const verify = (phpBinary: string, otherAddress?: string) =>
       person.ask(hostingRequests.verifyWordPress, {
         ...place,
-        body: { siteId, sitePath, phpBinary, ...seen },
+        body: { siteId, sitePath, phpBinary, otherAddress, ...seen },
       });
     expect(await verify('/opt/php83/bin/php')).toMatchObject({
       error: expect.stringContaining('no working PHP at /opt/php83/bin/php'),
     });
-    expect(await verify('php')).toEqual({ ok: true });
     const state = async () => (await context()).sites.find(({ id }) => id === siteId);
-    const mistyped = await state();
-    expect(mistyped).toMatchObject({ status: 'verified', address_proof: null });
-    const url = mistyped?.verification.address ?? '';
-    expect(url).toContain('lanternbooks.example');
+    const url = 'https://lanternbooks.example';
+    // It may be another client's: nothing is kept before a person has said that it is this website.
+    expect(await verify('php')).toMatchObject({
+      error: 'The WordPress in this folder belongs to lanternbooks.example.',
+      otherAddress: url,
+    });
+    expect(await state()).toMatchObject({ status: 'not-connected', connection: {} });
+    expect(await verify('php', url)).toEqual({ ok: true });
+    expect(await verify('php')).toEqual({ ok: true });
+    expect(await state()).toMatchObject({ status: 'verified', address_proof: null });
     const within = { org, site: siteId };
     await person.ask(websiteRequests.setAddress, {
       ...within,

@@ -6,7 +6,7 @@ import { changedElsewhere, notFound } from '../http/refusal.ts';
 import type { SavedSignIn } from '../website-server/index.ts';
 import { DISABLED } from './known-website.ts';
 import { demandSameAccess } from './saved-connection.ts';
-import { type Found, type Installation, installed } from './wordpress.ts';
+import { belongsTo, type Found, type Installation, installed } from './wordpress.ts';
 
 /** A website as it was read before something slow. */
 interface Known {
@@ -62,8 +62,7 @@ export function foundAgain(
   const { address, serverAccess } = site.verification;
   const isKnown = site.status === 'verified' || !address;
   if (!isKnown && addressIdentity(found.home) !== addressIdentity(address)) {
-    const otherName = found.home.replace(/^https?:\/\//, '');
-    const problem = `The WordPress in this folder belongs to ${otherName}.`;
+    const problem = belongsTo(found.home);
     return { problem, otherAddress: found.home };
   }
   return {

@@ -73,8 +73,9 @@ export const websiteRoutes: Routes<typeof websiteRequests> = {
   }),
 
   setFolder: inWorkspace('edit', async (request) => {
-    await demandHosting(request.database, request.access, request.parts.site);
-    return setFolder(request, request.parts.site, request.body.sitePath);
+    const { database, access, parts, body } = request;
+    await demandHosting(database, access, parts.site);
+    return setFolder(request, parts.site, body.sitePath, body.otherAddress);
   }),
 
   checkKey: inWorkspace('edit', (request) => soon(checkKey(request, request.parts.site))),

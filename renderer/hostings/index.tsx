@@ -19,6 +19,7 @@ export { HostingPage } from './hosting-page.tsx';
 export { hostingInventory } from './inventory.ts';
 export { addsWebsitesByAddress, isAdmTools, isExploring, isHostingConnected } from './kinds.ts';
 export { LeadsBeyond } from './leads-beyond.tsx';
+export { ThisWebsite } from './this-website.tsx';
 export { useExisting } from './use-existing.tsx';
 
 /** The page "hostings": where the workspace's websites live. */

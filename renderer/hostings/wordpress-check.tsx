@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { useState } from 'react';
 import { hostingRequests } from '../../shared/cloud/index.ts';
 import { ask } from '../cloud/index.ts';
 import { Button, Failure, SelectField, TextField } from '../kit/index.ts';
@@ -8,6 +8,7 @@ import { useDraft } from '../window/index.ts';
 import { CorrectAddress } from './correct-address.tsx';
 import { addsWebsitesByAddress } from './kinds.ts';
 import type { StepProps } from './manual-steps.tsx';
+import { ThisWebsite } from './this-website.tsx';
 
 type WordPressCheckProps = StepProps & {
   seen: { fingerprint: string; trustServer: boolean };
@@ -54,22 +55,33 @@ function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps)
   }));
   const { sitePath, phpBinary } = draft.fields;
   const [refusal, setRefusal] = useState('');
+  const [otherAddress, setOther] = useState<string>();
   const isVerified = site.status === 'verified';
 
-  async function submit(event: FormEvent) {
-    event.preventDefault();
+  async function verify(otherAddress?: string) {
     setRefusal('');
-    const body = { siteId: site.id, sitePath, phpBinary: phpBinary || 'php', ...seen };
+    const folder = {
+      sitePath,
+      phpBinary: phpBinary || 'php',
+      ...(otherAddress && { otherAddress }),
+    };
+    const body = { siteId: site.id, ...folder, ...seen };
     const answer = await run(
       'Verifying WordPress from Trellane',
       () => ask(hostingRequests.verifyWordPress, { ...place, body }),
       { onRefused: setRefusal },
     );
+    setOther(answer?.otherAddress);
     if (answer?.ok) draft.saved();
   }
 
   return (
-    <form onSubmit={submit}>
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        verify();
+      }}
+    >
       <fieldset disabled={busy !== ''} className="flex flex-col gap-3">
         <TextField
           label={t('websites.HostingConnectionWordPressFolderOnTheServer')}
@@ -92,7 +104,9 @@ function FolderForm({ site, place, busy, isLocked, seen, run }: FolderFormProps)
             WordPress {site.verification.wordpress} · WP-CLI {site.verification.wpCli}
           </p>
         )}
-        <Failure text={refusal} />
+        <Failure text={refusal}>
+          {otherAddress && <ThisWebsite onPress={() => verify(otherAddress)} />}
+        </Failure>
         <Button type="submit" className="self-start" disabled={isLocked}>
           {t(
             isVerified

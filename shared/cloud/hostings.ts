@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { hostingProviderIds } from '../hosting-providers.ts';
 import { id, request, separate, time } from './request.ts';
-import { seenIdentity, sitePath, website } from './websites.ts';
+import { otherAddress, seenIdentity, sitePath, website } from './websites.ts';
 import { writtenName } from './written.ts';
 
 const hostingProvider = z.enum(hostingProviderIds);
@@ -226,8 +226,9 @@ export const hostingRequests = {
         .transform((path) => (path.endsWith('/.trellane/as-website/php') ? 'php' : path))
         .default('php'),
       ...seenIdentity,
+      otherAddress,
     }),
-    answer: stepOutcome,
+    answer: stepOutcome.extend({ otherAddress }),
   }),
   /** Made once: asked again, it is the same. */
   createSiteGroundKey: request('POST', '/api/workspaces/{org}/hosting/{hosting}/siteground-key'),

@@ -55,6 +55,12 @@ export type Website = z.infer<typeof website>;
 
 const expectedRevision = z.int32().min(1);
 
+/**
+ * What the WordPress in a folder has for its address, where that is not the website's. Only a person can say that it is the
+ * website all the same, and then sends it along.
+ */
+export const otherAddress = z.string().optional();
+
 /** Of a website on its server. A slash at the end names no other folder. */
 export const sitePath = z
   .string()
@@ -130,10 +136,11 @@ export const websiteRequests = {
   }),
   /** The folder is looked into first. */
   setFolder: request('POST', '/api/workspaces/{org}/sites/{site}/folder', {
-    body: z.strictObject({ sitePath }),
+    body: z.strictObject({ sitePath, otherAddress }),
     answer: z.object({
       ok: z.boolean(),
       error: z.string().optional(),
+      otherAddress,
       changed: z.boolean().optional(),
       /** Who has the website alone, and can't work there until it has a key again. */
       waiting: z.array(z.string()).optional(),

@@ -1,7 +1,7 @@
-import { type FormEvent, type ReactNode, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { editsWorkspace, type Website, websiteRequests } from '../../../shared/cloud/index.ts';
 import { ask } from '../../cloud/index.ts';
-import { CorrectAddress } from '../../hostings/index.tsx';
+import { CorrectAddress, ThisWebsite } from '../../hostings/index.tsx';
 import {
   BusyText,
   Button,
@@ -42,6 +42,7 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
   const [isAsking, setAsking] = useState(false);
   const draft = useDraft<{ folder?: string }>(`folder:${site.id}`, () => ({}));
   const { folder } = draft.fields;
+  const [otherAddress, setOther] = useState<string>();
   const [notice, setNotice] = useState('');
   const mayManage = editsWorkspace(data);
   if (!saved)
@@ -78,13 +79,14 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
       }
     }, t('websites.WebsiteEnvironmentTheEnvironmentCouldNotBeSaved'));
 
-  function changeFolder(event: FormEvent) {
-    event.preventDefault();
+  function changeFolder(accepted?: string) {
     if (!folder?.trim()) return;
     setNotice('');
+    setOther(undefined);
     operate(async () => {
-      const body = { sitePath: folder.trim() };
+      const body = { sitePath: folder.trim(), ...(accepted && { otherAddress: accepted }) };
       const answer = await ask(websiteRequests.setFolder, { org: orgId, site: site.id, body });
+      setOther(answer.otherAddress);
       if (!answer.ok) throw new Error(answer.error);
       await store.refresh();
       draft.discard();
@@ -186,7 +188,10 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
       {folder !== undefined && (
         <form
           aria-label={t('websites.WebsiteEnvironmentChangeWebsiteFolder')}
-          onSubmit={changeFolder}
+          onSubmit={(event) => {
+            event.preventDefault();
+            changeFolder();
+          }}
         >
           <fieldset disabled={isBusy} className="flex items-end gap-2">
             <TextField
@@ -211,7 +216,9 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
           </fieldset>
         </form>
       )}
-      <Failure text={failure} />
+      <Failure text={failure}>
+        {folder && otherAddress && <ThisWebsite onPress={() => changeFolder(otherAddress)} />}
+      </Failure>
       {notice && <p role="status">{notice}</p>}
       {mayManage && serverId !== saved.server_id && (
         <Button
