@@ -12,6 +12,7 @@ import {
   type ProviderEvent,
   type ProviderRunOptions,
 } from '../../main/ai/providers/index.ts';
+import { inParts } from '../../main/ai/tool-group/index.ts';
 import { chooseDesktopPlatform } from '../../main/platform/index.ts';
 import type { ProviderRequest } from '../../shared/runs/index.ts';
 
@@ -195,5 +196,14 @@ export function testReplyEnds({ say, parts, running, nothingLeft }: AiTool) {
   test('a reply of 60,000 characters arrives whole', async () => {
     const { result } = await say('#long');
     expect((await result).text).toHaveLength(60_000);
+  });
+
+  test('a long answer of the app’s tools is read to its end', async () => {
+    const definitions = [{ name: 'prices', description: '', inputSchema: { type: 'object' } }];
+    // The stand-in writes each letter of it at a person’s pace, so these are few.
+    const tools = inParts({ definitions, call: async () => `${'€'.repeat(10_000)} the end` });
+    const { result } = await say('#tool prices {}', { tools });
+    expect((await result).text).toContain('the end');
+    await nothingLeft();
   });
 }
