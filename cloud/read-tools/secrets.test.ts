@@ -17,6 +17,7 @@ test.each([
   'https://x.example/?id=3&licence=rye7',
   '<a href="https://x.example/wp-login.php?action=rp&amp;key=rye7&amp;login=robin">',
   'host=dav.example; password=rye7',
+  '[protected password="rye7"]For members[/protected]',
   'webdavs://shop:rye7@dav.example/',
   '{"private_key": "a rye7"}',
   '{"account":"{\\"api_key\\":\\"rye7\\"}"}',
@@ -43,6 +44,10 @@ test.each([
   { link: 'https://bakery.example/?page_id=12&lang=uk#opening-hours' },
   { content: '<!-- wp:image {"id":12,"sizeSlug":"large"} --><img src="bread.jpg">' },
   { embed: '<iframe src="https://forms.example/d/e/1FAIpQLSc7aXyZ0123456789AbCd/viewform">' },
+  { mail_signature: 'Marta Lind, Harbor Bakery', focus_keyword: 'rye bread' },
+  {
+    form: '<label>Password <input type="password" name="pass" autocomplete="new-password"></label>',
+  },
   { time: 'Mon-Fri 7:00, Sat 8:00 @ the harbour' },
 ])('an agent reads all of %j', (value) => {
   expect(hidden(value)).toBe(JSON.stringify(value));
