@@ -26,6 +26,7 @@ import { studyDevice } from '../main/account/device-id/index.ts';
 import type { Session } from '../main/account/session/index.ts';
 import { Unwanted } from '../main/actions/runner/attempt.ts';
 import { createClaude, createCodex } from '../main/ai/providers/index.ts';
+import { CloudRequestError } from '../main/base/errors/index.ts';
 import type { TellOfEdits } from '../main/context/save/index.ts';
 import {
   type ActionDecision,
@@ -183,6 +184,38 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     ]);
     expect(await read()).toMatchObject({ phase: 'qa' });
   });
+
+  test.each([
+    { end: 'is stopped', during: 'inputs', reason: new Unwanted(), after: { status: 'backlog' } },
+    { end: 'is finished', during: 'report', reason: undefined, after: { phase: 'qa' } },
+  ])(
+    'that $end while the service fails stays so, for the next question for work and a new start of the app',
+    async ({ during, reason, after }) => {
+      const { read } = await approved({ details: '```\necho done >> once\n```' });
+      const ends = new AbortController();
+      const service = (fails: boolean) => (desk: ReturnType<typeof computer>) => {
+        const lastingApi: Session['lastingApi'] = async (path, ...request) => {
+          if (path.endsWith(`/${during}`) && fails) ends.abort(reason);
+          if (fails && /\/(?:activity|failure|report)$/.test(path) && ends.signal.aborted)
+            throw new CloudRequestError('Something went wrong in Trellane.', 500);
+          return desk.session.lastingApi(path, ...request);
+        };
+        return { person: { ...desk.session, lastingApi } };
+      };
+      const [failing, working] = [service(true), service(false)];
+      const desk = computer();
+      await desk.next({ ...failing(desk), signal: ends.signal });
+      expect(await desk.next(failing(desk))).toEqual({ idle: true });
+      const restarted = computer();
+      expect(await restarted.next(failing(restarted))).toEqual({ idle: true });
+      expect((await read()).error).toBeUndefined();
+      await restarted.next(working(restarted));
+      expect(await read()).toMatchObject(after);
+      expect(existsSync(siteFile('once')) && readFileSync(siteFile('once'), 'utf8')).toBe(
+        reason ? false : 'done\n',
+      );
+    },
+  );
 
   test('does nothing again where its report could not be read', async () => {
     const details = '#report {"summary":"Done","checks":[],}\n\n```\necho done >> times\n```';

@@ -358,6 +358,65 @@ test('a copied computer neither ends nor gets what its twin works on, and a rest
   expect((await read()).error).toContain('connection to the task worker was interrupted');
 });
 
+test.each([
+  { end: 'finished work', isBegun: true, isStopped: false },
+  { end: 'a stop', isBegun: true, isStopped: true },
+  { end: 'a stop before anything had begun', isBegun: false, isStopped: true },
+])(
+  'a question for work gives up nothing of which its computer has yet to tell the end: $end',
+  async ({ isBegun, isStopped }) => {
+    const [first, next] = [randomUUID(), randomUUID()];
+    await decide('approve');
+    const ask = async (computer: Parameters<typeof desktop>[0]) => {
+      const body = desktop({ deviceId: laptop, ...computer });
+      return (await owner.ask(attemptRequests.claim, { org, body })).task;
+    };
+    const attempt = (await ask({ startId: first }))?.attempt ?? '';
+    if (isBegun) await begunCommand(attempt).then(({ end }) => end());
+    const other = await addTask();
+    const approval = { action: 'approve', revision: 1 } as const;
+    await owner.ask(actionRequests.decide, { org, task: other, body: approval });
+    const untold = [attempt];
+    expect(await ask({ startId: first, untold })).toBeNull();
+    await silentFor(20);
+    // The app was closed meanwhile.
+    expect(await ask({ startId: next, formerStartId: first, untold })).toBeNull();
+    expect(await read()).toMatchObject({ status: 'in_progress' });
+    expect((await read()).error).toBeUndefined();
+    if (isStopped) await fail(attempt, true);
+    else await report(attempt, { summary: 'Updated' });
+    expect(await read()).toMatchObject(isStopped ? { status: 'backlog' } : { phase: 'qa' });
+    expect(await ask({ startId: next })).toMatchObject({
+      id: isStopped ? other : expect.any(String),
+    });
+  },
+);
+
+test('a stop that arrives late also ends what was to go on, unless somebody has decided since', async () => {
+  const { user_id } = await cloud.database
+    .selectFrom('members')
+    .select('user_id')
+    .where('workspace_id', '=', org)
+    .where('role', '=', 'owner')
+    .executeTakeFirstOrThrow();
+  const look = { status: 'queued', phase: 'generate', waiting: true, user_id } as const;
+  await cloud.database.updateTable('tasks').set(look).execute();
+  const attempt = await claimed();
+  const stop = () => {
+    const body = { attempt, error: 'Task interrupted.', canceled: true };
+    return owner.send(attemptRequests.fail, { org, task, body });
+  };
+  await silentFor(61);
+  // It was cut off as far as anybody knows, and begins anew.
+  expect(await read()).toMatchObject({ status: 'queued' });
+  expect(await stop()).toMatchObject({ status: 403 });
+  expect(await read()).toMatchObject({ status: 'backlog' });
+  expect(await claim()).toBeNull();
+  await decide('retry');
+  await stop();
+  expect(await claim()).toMatchObject({ id: task });
+});
+
 /** A command of the attempt that runs on its website's server. */
 async function begunCommand(attempt: string) {
   await owner.ask(attemptRequests.openSession, { org, task, body: { attempt, backup: BACKUP } });

@@ -48,7 +48,7 @@ export {
   withdrawScheduled,
 } from './ordered.ts';
 export { closedTasks, recentTasks } from './recent.ts';
-export { acceptOnce, acceptReport } from './results.ts';
+export { acceptOnce, acceptReport, restAfter } from './results.ts';
 export { demandStagingReached, sourcePathsOf } from './route.ts';
 export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './runs.ts';
 export { runsLive, setExecution } from './settings.ts';

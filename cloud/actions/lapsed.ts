@@ -10,7 +10,7 @@ import {
   releaseFromConversations,
   SILENT,
 } from './abandoned.ts';
-import { type Asking, type Claiming, changedWebsite, claimable } from './claimable.ts';
+import { type Asking, type Claiming, changedWebsite, claimable, isUntold } from './claimable.ts';
 import { stopAttempt } from './failed.ts';
 import type { Task } from './tasks.ts';
 import { returnUndone } from './undone.ts';
@@ -22,12 +22,12 @@ export type Parts = Pick<Services, 'database'> & {
 /** Work whose computer stays away, and what a computer has left behind that is idle now; and what somebody has undone. */
 export async function endLapsedAttempts(parts: Parts, idle?: Claiming) {
   const gone = new Date(Date.now() - LONGEST_ABSENCE);
-  await endAttempts(parts, (attempt) =>
-    attempt.or([
-      attempt('seen_at', '<', gone),
-      ...(idle ? [leftBy(idle, attempt), isInTheWay(parts.database, idle, attempt)] : []),
-    ]),
-  );
+  await endAttempts(parts, (attempt) => {
+    const isGone = attempt('seen_at', '<', gone);
+    if (!idle) return isGone;
+    const isInVain = [isGone, leftBy(idle, attempt), isInTheWay(parts.database, idle, attempt)];
+    return attempt.and([attempt.not(isUntold(idle.claim)), attempt.or(isInVain)]);
+  });
   await releaseAbandoned(parts.database);
   await releaseFromConversations(parts.database);
   await returnUndone(parts.database);

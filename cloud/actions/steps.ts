@@ -109,8 +109,8 @@ const STEPS = {
   impossible: { from: ['at_work'], to: 'impossible', question: null, live: SAID },
   stopped: { from: ['at_work'], to: 'stopped', error: SAID, question: SAID, live: SAID },
   canceled: { from: ['at_work'], to: 'backlog', question: SAID, live: SAID },
-  /** Its last phase was done before somebody's "Stop" arrived. */
-  rest: { told: 'canceled', from: ['between_phases'], to: 'backlog' },
+  /** Its attempt had ended before somebody's "Stop" arrived. */
+  rest: { told: 'canceled', from: WAITING, to: 'backlog' },
   /** The website was brought back to how it was before this work. */
   undone: { told: 'needs_approval', from: [...WANTED, 'needs_approval', 'between_phases'], to: 'needs_approval', question: null, live: null },
   /** Another delivery has brought the same files. */
@@ -141,11 +141,6 @@ export type StepName = keyof Steps;
 /** How the history tells that somebody has ordered the Action, by themselves or by a schedule. */
 export const ORDERS = Object.entries<Step>(STEPS).flatMap(([name, { told = name, from, to }]) =>
   told && (to === 'queued' || (to === 'between_phases' && !from.includes('at_work'))) ? told : [],
-);
-
-/** How the history tells that an attempt was done, and the Action's next phase waits for a computer. */
-export const GOES_ON = Object.entries<Step>(STEPS).flatMap(([name, { told = name, from, to }]) =>
-  told && from.includes('at_work') && to === 'between_phases' ? told : [],
 );
 
 type Untold = {

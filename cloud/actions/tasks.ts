@@ -208,16 +208,6 @@ export async function demandStillAllowed(
   throw disabled ? new Refusal(403, STAGING_DISABLED) : movedOn();
 }
 
-/** What has happened to an Action last. */
-export const lastEvent = (open: Database, taskId: string) =>
-  open
-    .selectFrom('task_events')
-    .select(['id', 'kind'])
-    .where('task_id', '=', taskId)
-    .orderBy('position', 'desc')
-    .limit(1)
-    .executeTakeFirst();
-
 export interface Happening {
   note?: string | undefined;
   /** People read in the note that it was nobody’s press, unless there is something else to say. */

@@ -36,6 +36,7 @@ import {
   placesOf,
   readInputs,
   recentTasks,
+  restAfter,
   reviewedSource,
   setExecution,
   showActivity,
@@ -377,7 +378,13 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
   }),
 
   fail: inWorkspace('work', async ({ parts, user, body, ...store }) => {
-    await stopAttempt(store, await heldAttempt(store.database, held(parts, user, body)), body);
+    const place = held(parts, user, body);
+    const attempt = await heldAttempt(store.database, place).catch(async (error) => {
+      // It was given up before somebody's "Stop" could arrive.
+      if (body.canceled && !body.wasCutOff) await restAfter(store.database, place);
+      throw error;
+    });
+    await stopAttempt(store, attempt, body);
     await takeOff(store, parts.task);
     return {};
   }),

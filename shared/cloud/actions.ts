@@ -679,6 +679,8 @@ export const attemptRequests = {
       /** Whether copies of websites can be on this computer. */
       keepsCopies: z.boolean(),
       appVersion,
+      /** Attempts whose ends this computer has yet to tell: what they have finished, or that somebody has stopped them. */
+      untold: z.array(id).optional(),
       /** Exactly this assessment, or nothing. */
       assessmentId: id.optional(),
       siteId: id.optional(),

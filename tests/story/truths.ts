@@ -147,16 +147,16 @@ export const TRUTHS: readonly Truth[] = [
     sentence: 'What a computer works on, no other one gets or ends.',
     against: ({ actions }, { computers }) =>
       computers
-        .filter(({ work, name }) => {
-          const attempt = work?.task.attempt;
+        .flatMap(({ work, untold, name }) =>
+          [work, ...untold].flatMap((one) => (one ? { task: one.task, name } : [])),
+        )
+        .filter(({ task: { attempt }, name }) => {
           const isShared = computers.some(
             (other) => other.name !== name && other.work?.task.attempt === attempt,
           );
-          return (
-            attempt && (isShared || actions.some(({ interrupted }) => interrupted === attempt))
-          );
+          return isShared || actions.some(({ interrupted }) => interrupted === attempt);
         })
-        .map(({ name, work }) => `${work?.task.title} on ${name}`),
+        .map(({ name, task }) => `${task.title} on ${name}`),
   },
   {
     sentence: 'A computer whose AI is at its limit gets no work for it.',

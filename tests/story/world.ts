@@ -112,6 +112,8 @@ export interface Computer {
   /** Its AI has used up what it may. */
   isLimited?: boolean;
   work?: Work | undefined;
+  /** What has ended here while the service was away, also once the app was closed since. */
+  untold: (Work & { isStopped: boolean })[];
   reply?: Reply | undefined;
 }
 
@@ -188,6 +190,7 @@ export async function createWorld(
         state: 'on',
         version: 1,
         lacksCopies: computer.endsWith('PC'),
+        untold: [],
       }),
     ),
   );

@@ -26,9 +26,10 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
   signal.throwIfAborted();
   const deviceId = await studyDevice(root);
   const { id: startId, formerId } = await options.appStart();
+  let untold: string[] = [];
   if (!assessmentId) {
     pollSkillSources(api, orgId, siteId);
-    await handOverKept(root, person);
+    untold = await handOverKept(root, person);
     await takeBackLeft(root, person, {
       isWaiting: (attempt) => isStillKept(root, attempt),
       hasEnded: formerId !== undefined,
@@ -45,6 +46,7 @@ export async function runNextTask(options: TaskRunnerOptions): Promise<TaskResul
     models: aiTools.knownModels(),
     ...aiTools.limits(),
     keepsCopies: !options.withoutCopies,
+    untold,
     ...(assessmentId && { assessmentId }),
     ...(siteId && { siteId }),
   });

@@ -27,10 +27,22 @@ const CHECKS = [{ name: 'It is there', passed: true, evidence: 'Seen' }];
 /** Everybody says it in their own words. */
 export const wordsOf = ({ name }: Person) => `The left one, says ${name}.`;
 
-/** Asks in each workspace of the computer's person, until there is some. What people have answered comes along. */
+/** Tells first how its former work has ended, and then asks for more. */
 export async function claim(world: World, computer: Computer) {
+  for (const { isStopped, ...work } of computer.untold.splice(0)) {
+    computer.work = work;
+    await (isStopped
+      ? fail(world, computer, 'Task interrupted.', { canceled: true })
+      : report(world, computer, { summary: 'Done', checks: CHECKS }));
+  }
+  return askForWork(world, computer);
+}
+
+/** Asks in each workspace of the computer's person, until there is some. What people have answered comes along. */
+async function askForWork(world: World, computer: Computer) {
   const { person, deviceId, startId, formerStartId, name, version, lacksCopies, isLimited } =
     computer;
+  const { untold } = computer;
   for (const org of await world.workspacesOf(person)) {
     const body = desktop({
       deviceId,
@@ -42,11 +54,17 @@ export async function claim(world: World, computer: Computer) {
       models: { [SELECTION.provider]: [SELECTION.model], ...{ 'later-ai': ['big'] } },
       limits: { [SELECTION.provider]: isLimited ? FAR : null },
       keepsCopies: !lacksCopies,
+      untold: untold.map(({ task }) => task.attempt),
     });
     const answer = await world.ask(person, attemptRequests.claim, { org, body });
     const task = answer.content?.task;
     if (task) computer.work = { org, task };
     if (task) demandAnswered(world, task);
+    if (untold.some((ended) => ended.task.id === task?.id))
+      throw new Broken(
+        'What has ended on a computer does not begin there again.',
+        `${task?.title}`,
+      );
     if (task || answer.error) return answer;
   }
   return undefined;
@@ -294,6 +312,25 @@ export const COMPUTERS = [
               actions.some(({ waiting, orderedBy }) => waiting && orderedBy === person),
           ),
       does: ({ world, thing }) => claim(world, thing),
+    }),
+  ),
+  step<Computer>({
+    name: 'asks for work before the service takes what it has to tell',
+    often: 10,
+    to: (_, { computers }) =>
+      computers.filter(({ state, work, untold }) => state === 'on' && !work && untold.length),
+    does: ({ world, thing }) => askForWork(world, thing),
+  }),
+  ...[true, false].map((isStopped) =>
+    step<Computer>({
+      name: `${isStopped ? 'is stopped' : 'ends its work'} while the service is away`,
+      often: 2,
+      to: busy((work) => isStopped || isAtEnd(work)),
+      async does({ thing }) {
+        if (thing.work) thing.untold.push({ ...thing.work, isStopped });
+        thing.work = undefined;
+        return undefined;
+      },
     }),
   ),
   step<Computer>({

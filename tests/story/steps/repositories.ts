@@ -6,6 +6,7 @@ import {
   type ActionStatus,
   accountRequests,
   actionRequests,
+  CLOSED,
   websiteSourceRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
@@ -139,11 +140,17 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
   }
 }
 
-/** Once people have decided about all changes, each website has those that its branch holds, in every file. */
+/**
+ * Once people have decided about a change, each website has it as its branch holds it, in every file. Elsewhere others may have
+ * built on one that still waits, which keeps it on the branch alone.
+ */
 export async function demandWhole(world: World, { actions, websites }: Now) {
   for (const site of websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)) {
     const { staging, production } = await branchesOf(world.cloud.database, site.id);
-    const own = actions.filter((action) => action.site === site && action.hasSource);
+    const own = actions.filter(
+      ({ site: place, hasSource, status }) =>
+        place === site && hasSource && CLOSED.some((closed) => closed === status),
+    );
     for (const [branch, place] of [
       [production, site],
       [staging, websites.find(({ id, isDisabled }) => id === site.triedOn && !isDisabled)],
