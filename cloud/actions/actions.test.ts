@@ -744,9 +744,13 @@ test('whoever mends what a check has found knows what is done already', async ()
     recovery: { doneBefore: ['Wrote the draft 813'] },
   });
   await report(mending?.attempt ?? '', { summary: 'Added it to the menu' });
+  // Where a check could see nothing, only that is made again.
+  const away = { summary: 'The server is away', disposition: 'impossible' };
+  await report(await claimed(), away);
+  await decide('retry');
   expect(await claim()).toMatchObject({
-    outcome: { summary: 'Added it to the menu' },
-    recovery: { doneBefore: ['Wrote the draft 813'] },
+    phase: 'qa',
+    recovery: { doneBefore: ['Wrote the draft 813', 'Added it to the menu'] },
   });
 });
 
