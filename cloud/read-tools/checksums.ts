@@ -24,7 +24,7 @@ others=$(other_websites)
   in_another "$(readlink -f "$contents/uploads")" || find_own "$contents/uploads" -type f -iname "*.ph*"
 } 2>/dev/null |
   xargs -r -d '\\n' grep -lvE '^(<[?]php ?)?(// Silence is golden[.]?|return \\[.x-generator.*)?$' |
-  xargs -r -d '\\n' ls -ltc | sed "s|$PWD/||; 60q"
+  xargs -r -d '\\n' ls -ltc | sed "s|$PWD/||; 61{s/.*/And more./;q;}"
 echo "Themes were not compared."`;
 
 export const changedFilesOf = (place: WorkPlace) =>
