@@ -1347,6 +1347,43 @@ test('whoever may only view a staging website changes nothing there by way of an
   expect(await helper.send(attemptRequests.openSession, open)).toMatchObject(refused);
 });
 
+test('whoever publishes reads on staging what people have approved there, where they may work on it', async () => {
+  const helper = await cloud.person('publisher@example.com');
+  const of = { workspace_id: org, user_id: helper.user.id, hosting_id: null };
+  await cloud.database
+    .insertInto('resource_grants')
+    .values([site, staging].map((site_id) => ({ ...of, site_id, access: 'operate' as const })))
+    .execute();
+  await decide('approve');
+  const delivery = JSON.stringify({ mode: 'staging', stage: 'production', triedOn: staging });
+  await cloud.database.updateTable('tasks').set({ delivery }).where('id', '=', task).execute();
+  const { id: attempt } = await cloud.database
+    .insertInto('task_attempts')
+    .values({
+      ...{ task_id: task, site_id: site, phase: 'execute' },
+      ...{ user_id: helper.user.id, device_id: desk },
+    })
+    .returning('id')
+    .executeTakeFirstOrThrow();
+  const body = { title: 'Menu', siteId: site };
+  const chat = await helper.ask(chatRequests.create, { org, body });
+  const opened = { org, chat: chat.id, body: anyReply() };
+  const { id: runId } = await helper.ask(websiteAccessRequests.open, opened);
+  const look = (input: object) => {
+    const sent = { attempt, runId, name: 'project_context', arguments: input };
+    return helper.send(attemptRequests.useReadTool, { org, task, body: sent });
+  };
+  expect(await look({})).toMatchObject({ website: { id: site } });
+  expect(await look({ onStaging: true })).toMatchObject({ website: { id: staging } });
+  await cloud.database
+    .updateTable('resource_grants')
+    .set({ access: 'view' })
+    .where('site_id', '=', staging)
+    .where('user_id', '=', helper.user.id)
+    .execute();
+  expect(await look({ onStaging: true })).toMatchObject({ status: 403 });
+});
+
 test('a prepared change becomes one commit of the website’s repository, on what was reviewed', async () => {
   await cloud.database.updateTable('tasks').set({ target: 'style.css' }).execute();
   const prepare = async () => {

@@ -29,12 +29,20 @@ const READ_TOOLS: Readonly<Record<string, ReadTool>> = {
   website_http: websiteHttp,
 };
 
-export const readToolDefinitions = () =>
-  Object.entries(READ_TOOLS).map(([name, { description, input }]) => ({
-    name,
-    description,
-    inputSchema: z.toJSONSchema(input, { io: 'input' }) as Record<string, z.core.util.JSONType>,
-  }));
+/** What people have approved on a staging website can be read there while it is published. */
+export const readToolDefinitions = ({ isPublished = false } = {}) =>
+  Object.entries(READ_TOOLS).map(([name, { description, input }]) => {
+    const schema = z.toJSONSchema(input, { io: 'input' }) as Record<string, z.core.util.JSONType>;
+    const properties = { ...Object(schema.properties), ...(isPublished && ON_STAGING) };
+    return { name, description, inputSchema: { ...schema, properties } };
+  });
+
+const ON_STAGING = {
+  onStaging: {
+    type: 'boolean',
+    description: 'The same of the staging website, where people have approved this Action.',
+  },
+} as const;
 
 /** A tool that could not read says why to the agent; the attempt goes on. */
 export async function useReadTool(place: WorkPlace, name: string, sent: unknown): Promise<unknown> {

@@ -295,7 +295,7 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       userId: user.id,
       chatId: chat.id,
       ...(delivery && { delivery }),
-      tools: readToolDefinitions(),
+      tools: readToolDefinitions({ isPublished: Boolean(task.delivery?.triedOn) }),
     };
   }),
 
@@ -329,18 +329,17 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
     const attempt = await attemptOnWebsite(request);
     const run = await renewedAccess(database, body.runId, user.id);
     if (run?.site_id !== attempt.site_id) throw new Refusal(404, ACCESS_ENDED);
-    const place = {
-      services: request,
-      workspaceId: access.workspaceId,
-      userId: user.id,
-      siteId: attempt.site_id,
-      access,
-    };
-    const answer = await useReadTool(place, body.name, body.arguments);
+    const { onStaging, ...others } = Object(body.arguments);
+    const staging = onStaging && (await taskOf(database, attempt.task_id)).delivery?.triedOn;
+    const siteId = staging || attempt.site_id;
+    await demandWork(database, access, siteId);
+    const place = { services: request, workspaceId: access.workspaceId, siteId, access };
+    const answer = await useReadTool(place, body.name, staging ? others : body.arguments);
     // Whoever has lost the website while its server was read is told nothing.
     const now = await readAccess(database, access.workspaceId, user.id);
     if (!now) throw notFound('workspace', 'access_required');
     await attemptOnWebsite({ ...request, access: now });
+    await demandWork(database, now, siteId);
     return answer;
   }),
 

@@ -1,5 +1,6 @@
 import { parsedJson } from '../../shared/parsed.ts';
 import type { Turn } from './behaviour.ts';
+import { quoted } from './on-server.ts';
 
 /** What the app tells the agent of a conversation that clones a website. */
 const ORDER = 'Use brightfen-clone-website-to-local for the requested local copy';
@@ -91,5 +92,3 @@ export async function cloneWebsite(turn: Turn) {
       : `The copy was not verified: ${reason}.`,
   );
 }
-
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;

@@ -5,7 +5,9 @@ export const onServer = (turn: Turn, command: string, config = '.trellane/ssh-co
   turn.step(
     {
       kind: 'command',
-      command: `ssh -F ${/\s/.test(config) ? `'${config}'` : config} trellane-site -- '${command.replaceAll("'", `'\\''`)}'`,
+      command: `ssh -F ${/\s/.test(config) ? `'${config}'` : config} trellane-site -- ${quoted(command)}`,
     },
     false,
   );
+
+export const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
