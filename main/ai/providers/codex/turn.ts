@@ -165,14 +165,16 @@ export class CodexTurn {
     const { session } = this.#options;
     const { thread } = this;
     if (!session || !thread) return this.#drop();
+    // Nothing that stays may hold on to the turn, with all that its tools have kept.
     const connection = this.#connection;
+    const sessions = this.#sessions;
     connection.onNotification = undefined;
     connection.onRequest = undefined;
     connection.onToolCall = async () => {
       throw new Error('No active admitted turn.');
     };
-    connection.onFailure = () => this.#sessions.forgetProviderSession(session.key, thread);
-    this.#sessions.retainProviderSession(session.key, session.nextMessageId);
+    connection.onFailure = () => sessions.forgetProviderSession(session.key, thread);
+    sessions.retainProviderSession(session.key, session.nextMessageId);
   }
 
   #read(method: string, params: JsonObject) {
