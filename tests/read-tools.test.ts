@@ -166,7 +166,7 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
       run(`cp wp-config.php wp-config.php.bak; ln -s wp-config.php settings.txt; ln -s / root; ln -s . here
         ln -s ../../northtrail.example/public_html neighbour; echo rye7 >.env; ln -s .env env.txt
         echo "const TOKEN = 'rye7';" >wp-content/secrets.php; mkfifo wp-content/pipe
-        mkdir 'wp-content/uploads/Price lists'; echo 4.20 >'wp-content/uploads/Price lists/ціни, 2027.csv'
+        mkdir -p 'wp-content/uploads/Price lists'; echo 4.20 >'wp-content/uploads/Price lists/ціни, 2027.csv'
         echo "It's 4.20" >wp-content/-rf`),
     );
     const password = await done(wp('config get DB_PASSWORD'));

@@ -20,14 +20,19 @@ export const websiteFiles = tool({
   read: (place, { path }) => onServer(place, within(path ?? '.', 'ls -lAp -- "$target"')),
 });
 
+/** Of a long file it shows both ends: a log has its latest lines last. */
+const BOTH_ENDS = `[ -f "$target" ] || { echo 'There is no such file.' >&2; exit 1; }
+left=$(($(wc -c <"$target") - ${LONGEST_TEXT}))
+if [ "$left" -le 0 ]; then cat -- "$target"; exit; fi
+head -c ${LONGEST_TEXT / 2} -- "$target"
+printf '\\n\\n[%s bytes are left out here. website_file_search finds lines in them.]\\n\\n' "$left"
+tail -c ${LONGEST_TEXT / 2} -- "$target"`;
+
 export const websiteFileRead = tool({
   description: 'The text of one file of the website.',
   input: z.strictObject({ path }),
   async read(place, { path }) {
-    // One more than it takes: so it says that there is more.
-    const start = `[ -f "$target" ] || { echo 'There is no such file.' >&2; exit 1; }
-head -c ${LONGEST_TEXT + 1} -- "$target"`;
-    const answer = await onServer(place, within(path, start));
+    const answer = await onServer(place, within(path, BOTH_ENDS), LONGEST_TEXT + 1000);
     return isText(answer.stdout)
       ? withoutItsSecrets(answer)
       : { ...answer, ...NO_TEXT, stdout: '' };
