@@ -897,6 +897,35 @@ test('published work that is stopped and ordered in other words on a direct rout
   expect((await claim()).text).toBe(`${textOf({})}/* again */\n`);
 });
 
+test('what was reviewed on staging is made anew by another order, and by no answer', async () => {
+  const { read, decide, begin, report } = await onOneFile();
+  const { cloud, robin, org, site: site_id, staging: stagingSiteId } = world;
+  const delivery = JSON.stringify({ mode: 'staging', stagingSiteId, instructions: '' });
+  const setting = { site_id, revision: 1, delivery };
+  await cloud.database.insertInto('workflow_settings').values(setting).execute();
+  const { id, claim, bring } = await begin('reviewed', 'a');
+  await bring((await claim()).attempt);
+  await report(id, (await claim()).attempt, [{ name: 'Line', passed: true, evidence: '' }]);
+  await decide(id, 'publish');
+  const say = async (fields: { action: ActionDecision; answer?: string; details?: string }) => {
+    const body = { ...fields, revision: (await read(id)).task.revision };
+    await robin.ask(actionRequests.decide, { org, task: id, body });
+  };
+  for (const _ of ['asks', 'asks again']) {
+    const asks = { disposition: 'waiting_for_user', question: 'Which one?', changesFiles: true };
+    const body = { attempt: (await claim()).attempt, report: { summary: 'No', ...asks } };
+    await robin.ask(attemptRequests.report, { org, task: id, body });
+    expect((await read(id)).task).toMatchObject({ status: 'waiting_for_user', phase: 'execute' });
+    await say({ action: 'retry', answer: 'Without the call' });
+  }
+  await say({ action: 'update', details: 'Without the call' });
+  await say({ action: 'approve' });
+  expect((await read(id)).task).toMatchObject({
+    phase: 'prepare',
+    delivery: { stage: 'staging' },
+  });
+});
+
 test('stopped work stays off its branch where somebody may not have it go on', async () => {
   const { read, decide, begin } = await onOneFile();
   const { robin, org, cloud } = world;

@@ -6,11 +6,10 @@ import {
   type ActionStatus,
   accountRequests,
   actionRequests,
-  CLOSED,
   websiteSourceRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import type { Now, Website } from '../now.ts';
+import { lookAround, type Now, type Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
 import {
   BY_HAND,
@@ -140,34 +139,29 @@ export async function demandPublished(world: World, { actions, websites }: Now) 
   }
 }
 
-/**
- * Once people have decided about a change, each website has it as its branch holds it, in every file. Elsewhere others may have
- * built on one that still waits, which keeps it on the branch alone.
- */
-export async function demandWhole(world: World, { actions, websites }: Now) {
-  for (const site of websites.filter(({ hasCode, isDisabled }) => hasCode && !isDisabled)) {
-    const { staging, production } = await branchesOf(world.cloud.database, site.id);
-    const own = actions.filter(
-      ({ site: place, hasSource, status }) =>
-        place === site && hasSource && CLOSED.some((closed) => closed === status),
-    );
-    for (const [branch, place] of [
-      [production, site],
-      [staging, websites.find(({ id, isDisabled }) => id === site.triedOn && !isDisabled)],
-    ] as const) {
-      if (!place || world.disturbed.has(place.url)) continue;
-      const held = (await readSource(world, site.id, branch)).files;
-      const there = codeOn(world, place.url);
-      const shown = there.files;
-      const has = (files: typeof held, path: string, id: string) => files.get(path)?.includes(id);
-      for (const path of SOURCE_FILES)
-        for (const { id, name, status } of own.filter((action) => !staysByHand(there, action)))
-          if (Boolean(has(held, path, id)) !== has(shown, path, id))
-            throw new Broken(
-              'A website ends as its branch holds it.',
-              `${name}, ${status}, in ${path} on ${place.name}`,
-            );
-    }
+/** Once people have decided about all changes of a website, it has those that its branch holds, in every file. */
+export async function demandWhole(world: World, { id }: Website) {
+  const { actions, websites } = await lookAround(world);
+  const site = websites.find((one) => one.id === id && one.hasCode && !one.isDisabled);
+  if (!site) return;
+  const { staging, production } = await branchesOf(world.cloud.database, site.id);
+  const own = actions.filter((action) => action.site === site && action.hasSource);
+  for (const [branch, place] of [
+    [production, site],
+    [staging, websites.find((one) => one.id === site.triedOn && !one.isDisabled)],
+  ] as const) {
+    if (!place || world.disturbed.has(place.url)) continue;
+    const held = (await readSource(world, site.id, branch)).files;
+    const there = codeOn(world, place.url);
+    const shown = there.files;
+    const has = (files: typeof held, path: string, id: string) => files.get(path)?.includes(id);
+    for (const path of SOURCE_FILES)
+      for (const { id, name, status } of own.filter((action) => !staysByHand(there, action)))
+        if (Boolean(has(held, path, id)) !== has(shown, path, id))
+          throw new Broken(
+            'A website ends as its branch holds it.',
+            `${name}, ${status}, in ${path} on ${place.name}`,
+          );
   }
 }
 

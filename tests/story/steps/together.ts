@@ -80,7 +80,7 @@ export const TOGETHER = [
       await finishAll(world);
       await decideAll(world, site, drawing);
       await finishAll(world);
-      await demandWhole(world, await lookAround(world));
+      await demandWhole(world, site);
       return undefined;
     },
   }),
