@@ -786,15 +786,15 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
       const { revision } = (await person.ask(actionRequests.read, of)).task;
       const again = { action: 'retry', revision } as const;
       await person.ask(actionRequests.decide, { ...of, body: again });
-      return delivery?.artifact?.files;
+      return delivery?.seenThere;
     };
-    expect(await checked()).toEqual([{ path: 'style.css', content: text }]);
+    expect(await checked()).toEqual(['style.css']);
     const style = siteFile(`${theme}/style.css`);
     writeFileSync(style, pushed);
-    expect(await checked()).toEqual([{ path: 'style.css', content: pushed }]);
-    // Without the Action’s own change they are not what it has to look for.
+    expect(await checked()).toEqual(['style.css']);
+    // They lack the Action’s own change.
     writeFileSync(style, pushed.replace('/* Checked */', ''));
-    expect(await checked()).toEqual([{ path: 'style.css', content: text }]);
+    expect(await checked()).toEqual([]);
   });
 
   test('leaves the branch when it is stopped while its commit is on its way, until it is wanted again', async () => {
