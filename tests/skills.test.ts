@@ -298,6 +298,14 @@ test('a website agent is set up, enabled and run once', async () => {
   await button('Choose a website').first().click();
   await page.getByRole('button', { name: /^Harbor Bakery.*http/ }).click();
   await button('Choose primary runner').click();
+  const asksFirst = page.getByText(/^Before Codex runs commands on a website’s server, it asks/);
+  const provider = page.getByLabel('AI provider', { exact: true });
+  await provider.click();
+  await page.getByRole('option', { name: 'Codex' }).click();
+  await asksFirst.waitFor();
+  await provider.click();
+  await page.getByRole('option', { name: 'Claude Code' }).click();
+  await asksFirst.waitFor({ state: 'detached' });
   await button('Save settings').click();
   await button('Enable schedule').click();
   await page.getByText('Scheduled', { exact: true }).waitFor();

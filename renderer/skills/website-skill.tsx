@@ -250,7 +250,8 @@ export function WebsiteSkill(props: WebsiteSkillProps) {
           <p className="text-muted text-small">
             {text(
               staysElsewhere ? 'actions.skillStays' : 'actions.SkillPageAssignedToYouOnThisDesktop',
-            )}
+            )}{' '}
+            {provider === 'codex' && text('actions.codexAsksFirst')}
           </p>
         </WithAi>
         <Failure text={failure} />
