@@ -25,7 +25,14 @@ others=$(other_websites)
 } 2>/dev/null |
   xargs -r -d '\\n' grep -lvE '^(<[?]php ?)?(// Silence is golden[.]?|return \\[.x-generator.*)?$' |
   xargs -r -d '\\n' ls -ltc | sed "s|$PWD/||; 61{s/.*/And more./;q;}"
-echo "Themes were not compared."`;
+echo "# Themes were not compared. Programs of plugins and themes that came or changed in the last 35 days"
+find "$contents/plugins" "$contents/themes" -type f -iname "*.ph*" -newerct "35 days ago" -printf "%CY-%Cm-%Cd %CHh %p\\n" |
+  sed "s| $contents/| |" | awk '{
+    split($0, part, "/")
+    folder = part[1] "/" part[2]
+    files[folder] = ++count[folder] > 5 ? folder ": " count[folder] " at once, as by an update" : files[folder] $0 "\\n"
+  }
+  END { for (folder in files) print files[folder] }' | sed '/^$/d' | sort -r | sed '61{s/.*/And more./;q;}'`;
 
 export const changedFilesOf = (place: WorkPlace) =>
   onServer(place, byOwner([FEW, ...CHECKSUMS, PROGRAMS].join('\n')));
