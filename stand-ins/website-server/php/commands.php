@@ -259,6 +259,9 @@ function user_write( $words, $options ) {
 				)
 			)
 		);
+		if ( isset( $options['send-email'] ) ) {
+			wp_new_user_notification( $id, null, 'both' );
+		}
 		if ( isset( $options['porcelain'] ) ) {
 			return say( $id );
 		}
