@@ -276,6 +276,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingFolders,
     accesses,
     sources: websiteSources,
+    backupsOf: async (website) => (await copies.backups.get()).keptOf(website),
     uploads: contextUploads,
     waitingEdits,
     processes: aiProcesses,

@@ -3,6 +3,7 @@ import { get } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { REAL_WEBSITE } from '../shared/example-websites.ts';
+import { talkIn } from './support/talk.ts';
 import { canWorkOnWebsite, startWorkOnWebsite } from './support/work-on-website.ts';
 
 describe.skipIf(!canWorkOnWebsite)('an Action that a person undoes', () => {
@@ -76,6 +77,9 @@ describe.skipIf(!canWorkOnWebsite)('an Action that a person undoes', () => {
     await page.getByText(/is as the backup has it\. For 30 days/).waitFor(patience);
     expect(await visitors()).toBe(200);
     expect(version()).toBe(former);
+    // No Action names it any more: whoever wants another day after all finds it in the conversation.
+    await talkIn(() => started).say('#command cat website-context.md');
+    await page.getByText(/"backupsHere": \[\s*\{\s*"at": "20/).waitFor(patience);
 
     // It is done again only once its person says so, and has a backup of its own then.
     await button('Actions').first().click();

@@ -150,10 +150,12 @@ async function prepareFolder(
   source?.catch(() => {});
   const documents = (await documentsRead) ?? [];
   const connection = await run.access?.connection();
+  // A computer that keeps no backups has none to name.
+  const backupsHere = siteId && (await options.backupsOf({ orgId, siteId }).catch(() => []));
 
   const indexWebsiteSkills = website !== undefined && hasSkills;
   const folder = await options.workingFolders.prepareWebsiteWorkspace(root, identity, {
-    website: website ?? null,
+    website: website ? { ...website, backupsHere } : null,
     documents,
     connection: connection ?? null,
     repositories: { siteId, api },

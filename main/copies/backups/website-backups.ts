@@ -92,6 +92,12 @@ const savedOf = (receipt: SiteCopyReceipt): SiteCopyView['saved'] => ({
   gaps: gapsOf(receipt),
 });
 
+/** A website as it was at that moment. */
+export interface KeptBackup {
+  at: string;
+  folder: string;
+}
+
 /** Keeps proven copies of websites on this computer, which the cloud service reads for it. */
 export class WebsiteBackups {
   /** On the disk that all copies share. */
@@ -168,11 +174,21 @@ export class WebsiteBackups {
     return known && (await jobs.inspect(known.scope)).receipt;
   }
 
-  /** Where copies of the website lie, each with its backup, whoever has made them. */
-  async foldersOf(website: { orgId: string; siteId: string }): Promise<string[]> {
-    return (await this.#options.jobs.ended())
+  /** The backups of the website that nobody has removed, whoever has made them; the newest first. */
+  async keptOf(website: { orgId: string; siteId: string }): Promise<KeptBackup[]> {
+    const known = (await this.#options.jobs.ended())
       .filter(({ scope }) => scope.orgId === website.orgId && scope.siteId === website.siteId)
-      .flatMap(({ backupDirectory }) => (backupDirectory ? [dirname(backupDirectory)] : []));
+      .flatMap(({ capturedAt: at, backupDirectory: folder }) =>
+        at && folder ? [{ at, folder }] : [],
+      )
+      .sort((one, other) => other.at.localeCompare(one.at));
+    const found = await Promise.all(known.map(({ folder }) => standingAt(folder)));
+    return known.filter((_, index) => found[index]);
+  }
+
+  /** Where its copies lie, each with its backup. */
+  async foldersOf(website: { orgId: string; siteId: string }): Promise<string[]> {
+    return (await this.keptOf(website)).map(({ folder }) => dirname(folder));
   }
 
   /** Those of the websites that an Action on this computer would change without a backup, as its disk is now. */
