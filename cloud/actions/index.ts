@@ -31,7 +31,6 @@ export { earlierActions } from './earlier.ts';
 export { endedAccounts } from './ended-accounts.ts';
 export { excludedFromUpdates } from './excluded.ts';
 export { failAttempt, stopAttempt } from './failed.ts';
-export { completeInstalled } from './findings.ts';
 export { deliveryFor } from './held.ts';
 export { isAnswering } from './homepage.ts';
 export { endLapsedAttempts, endSilentAttempts, silenceOf } from './lapsed.ts';

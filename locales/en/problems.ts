@@ -274,7 +274,6 @@ export default {
   runRestored: 'This run was left out: the service was restored from a backup.',
   runPassed: 'The time of this run has passed. Choose a later one.',
   newerVersion: '“{name}” takes its place.',
-  installedElsewhere: 'The website has got this version elsewhere.',
   foundAgain: 'It was found again.',
   takenAlong: 'Another delivery has taken it along.',
   overtaken:

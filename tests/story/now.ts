@@ -203,9 +203,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
     outdated: database
       .selectFrom('task_events')
       .select('task_id')
-      .where(
-        sql<boolean>`details->>'note' ~ ' (takes its place|has taken it along|has got this version elsewhere)\\.$'`,
-      ),
+      .where(sql<boolean>`details->>'note' ~ ' (takes its place|has taken it along)\\.$'`),
     codes: database.selectFrom('website_repositories').select('site_id'),
     settings: database.selectFrom('workflow_settings').select(['site_id', 'delivery']),
     plans: database
