@@ -21,6 +21,12 @@ test.each<Case>([
   ['unseen', {}, { state: 'nothing', files: 'unknown' }, 'it may be live on Harbor Bakery'],
   ['deployed', {}, { state: 'nothing', files: 'all' }, 'on Harbor Bakery have this work'],
   ['cut off', {}, { state: 'part', files: 'all' }, 'stopped before it was finished'],
+  [
+    'cut off and down',
+    {},
+    { state: 'part', failureThen: 500 },
+    'visitors of the website got error 500',
+  ],
   ['declined', { status: 'declined' }, { files: 'all' }, 'still shows this declined work'],
   [
     'declined in new words',

@@ -121,7 +121,8 @@ export function LiveSentence({ task, live }: LiveSentenceProps) {
   const { data } = useWorkspace();
   const website = data.sites.find(({ id }) => id === live.siteId)?.name ?? '';
   const sentence = sentenceFor(task, live);
-  const { failureThen: failure } = sentence === 'actions.livePart' ? live : {};
+  // What they get now is said below.
+  const failure = sentence === 'actions.livePart' && !live.failure ? live.failureThen : undefined;
   return (
     <p>
       {t(sentence, { website, time: formatDateTime(live.at) })}{' '}

@@ -16,10 +16,10 @@ export function KeptBackups({ siteId }: { siteId: string }) {
     <div className="wrap-anywhere flex flex-col gap-1">
       {folders.length > 0 && (
         <>
-          <p>
-            {t('websites.removalKeepsBackups')}{' '}
+          <div className="flex items-end gap-2">
+            <p>{t('websites.removalKeepsBackups')}</p>
             <CopyButton label={t('websites.copyFolders')} text={folders.join('\n')} />
-          </p>
+          </div>
           <ul>
             {folders.map((folder) => (
               <li key={folder}>{folder}</li>
