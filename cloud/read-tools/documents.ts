@@ -41,7 +41,13 @@ export const contextSearch = tool({
 
 export const contextRead = tool({
   description: 'One context document, by its path.',
-  input: z.strictObject({ path: z.string().max(1024) }),
+  // Procedures name them as they lie before whoever may edit them.
+  input: z.strictObject({
+    path: z
+      .string()
+      .max(1024)
+      .transform((given) => given.replace(/^\.trellane\/context\//, '')),
+  }),
   async read(place, { path }) {
     const document = (await documentsOf(place)).find((one) => one.path === path);
     if (!document) throw new Refusal(404, 'There is no such document. Look at project_context.');
