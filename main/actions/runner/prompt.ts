@@ -137,7 +137,7 @@ const ON_ITS_BRANCH =
   'Trellane has committed the change already, and put exactly this Action’s change on the branch of the target: commit, merge and push nothing for it, whatever the website’s documents say. The staging branch also holds other work that is still in review and must not reach production. ';
 
 const DEPLOYED =
-  'Verify the deployed revision, too. Trellane has compared its files with those on the website: delivery.seenThere names those that are there with this change, and proves that. Look at the others yourself. ';
+  'Verify the deployed revision, too. Trellane has compared its files with those on the website: delivery.seenThere names those that are there as this Action leaves them, and proves that. Look at the others yourself, which a deployment may have built anew. ';
 
 /** A colleague may have committed what these files need, and not brought it to the website. */
 const DELIVER = [
