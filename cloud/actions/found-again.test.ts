@@ -281,6 +281,14 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'a set with that update',
+    {
+      finds: { ...to('forms 1.6, gallery 3.1'), repeats: 'a' },
+      before: [earlier('a', UNSAID)],
+      is: {},
+    },
+  ],
+  [
     'an urgent one, which may lead further than that',
     {
       finds: { ...to('forms 1.7'), repeats: 'a' },

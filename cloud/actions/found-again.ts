@@ -136,11 +136,13 @@ function answerTo(finding: Finding, one: Earlier, update?: Update): Answer {
   const isVague = !known && Boolean(one.updates?.length || update || isUnsaid);
   // People are asked about a version that they may not want, and have said nothing against earlier ones.
   const isInDoubt = one.status === 'needs_approval' && Boolean(one.returned?.like);
-  if (!isPutAside(one))
-    return ahead < 0 || (ahead > 0 && isInDoubt) || (isVague && isUrgent) ? undefined : 'settled';
-  if (ahead > 0) return;
-  // Others may be among them that people have not put off.
+  // Others may be among them that people have not put off, or that nothing open brings.
   const isSet = (finding.updates ?? []).length > 1;
+  if (!isPutAside(one)) {
+    const isMore = ahead < 0 || (isVague && (isUrgent || isSet));
+    return isMore || (ahead > 0 && isInDoubt) ? undefined : 'settled';
+  }
+  if (ahead > 0) return;
   if (isVague && (one.status === 'declined' || isUrgent || isSet)) return 'like';
   if (one.status === 'backlog') return ahead < 0 ? 'put_off' : 'settled';
   if (ahead < 0) return one.updates?.length === 1 ? 'like' : undefined;
