@@ -345,6 +345,10 @@ test('an agent sees its conversation’s project and nothing else', async () => 
   expect(page.messages).toHaveLength(20);
   const before = page.nextBefore;
   expect((await use(chat, 'chat', { id: sibling, before })).messages).toHaveLength(1);
+  // What was worked on last comes first, however old its conversation is.
+  await newChat(bakery, 'Still empty');
+  const { chats } = (await use(chat, 'chats')) as unknown as { chats: object[] };
+  expect(chats[0]).toMatchObject({ id: sibling, lastMessageAt: expect.any(String) });
 
   const { paths } = await use(chat, 'context');
   expect(paths).toContain('trellane.md');

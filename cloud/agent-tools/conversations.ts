@@ -26,6 +26,14 @@ export const CONVERSATION_OPERATIONS = {
     async run(place, { query }) {
       const words = `%${query?.trim().replace(/[\\%_]/g, '\\$&')}%`;
       const chats = await ofProject(place)
+        // One conversation may last for years.
+        .select((chat) =>
+          chat
+            .selectFrom('messages')
+            .select(({ fn }) => fn.max('messages.created_at').as('at'))
+            .whereRef('chat_id', '=', 'chats.id')
+            .as('lastMessageAt'),
+        )
         .$if(Boolean(query?.trim()), (all) =>
           all.where((chat) =>
             chat.or([
@@ -40,7 +48,7 @@ export const CONVERSATION_OPERATIONS = {
             ]),
           ),
         )
-        .orderBy('created_at', 'desc')
+        .orderBy('lastMessageAt', (order) => order.desc().nullsLast())
         .limit(MOST_LISTED)
         .execute();
       return { chats };

@@ -167,7 +167,7 @@ export const PROJECT_TOOLS: readonly WorkflowTool[] = [
     operation: 'chats',
     step: 'Find project conversations',
     description:
-      'Finds this person’s other conversations of the same project, by words in their title or messages. It never finds teammates’ private conversations or those of other projects.',
+      'Finds this person’s other conversations of the same project, by words in their title or messages, the latest used first. It never finds teammates’ private conversations or those of other projects.',
     input: z.strictObject({ query: text.optional() }),
   },
   {
