@@ -754,6 +754,28 @@ test('whoever mends what a check has found knows what is done already', async ()
   });
 });
 
+test('what was done on staging before it was reworded there is done only once, and published', async () => {
+  const delivery = JSON.stringify({ mode: 'staging', stagingSiteId: staging, instructions: '' });
+  const setting = { site_id: site, revision: 1, delivery };
+  await cloud.database.insertInto('workflow_settings').values(setting).execute();
+  const checks = [{ name: 'Price', passed: true, evidence: '4.20' }];
+  const tryOut = async (summary: string) => {
+    await decide('approve');
+    const work = await claim();
+    await report(work?.attempt ?? '', { summary });
+    await report(await claimed(), { summary: 'It is', checks });
+    return work;
+  };
+  await tryOut('Raised the price');
+  await decide('update', { details: 'Raise the price and the fee' });
+  const doneBefore = ['Raised the price'];
+  expect(await tryOut('Raised the fee')).toMatchObject({ recovery: { doneBefore } });
+  await decide('publish');
+  const stagingReports = ['Raised the price', 'Raised the fee'];
+  expect(await claim()).toMatchObject({ recovery: { stagingReports } });
+  await cloud.database.deleteFrom('workflow_settings').execute();
+});
+
 test('a result whose answer got lost is told again, and counts once', async () => {
   await decide('approve');
   const attempt = await claimed();
