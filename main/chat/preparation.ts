@@ -40,6 +40,9 @@ const UNKNOWN_SOURCE = {
 
 export type PreparedReply = Awaited<ReturnType<typeof prepareReply>>;
 
+/** In what the AI reads for every reply. The Actions name the others. */
+const MOST_BACKUPS = 20;
+
 /** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
 export async function prepareReply(run: Run, api: CloudCall) {
   const { options, input, reservation, reporter } = run;
@@ -151,11 +154,11 @@ async function prepareFolder(
   const documents = (await documentsRead) ?? [];
   const connection = await run.access?.connection();
   // A computer that keeps no backups has none to name.
-  const backupsHere = siteId && (await options.backupsOf({ orgId, siteId }).catch(() => []));
+  const backups = siteId ? await options.backupsOf({ orgId, siteId }).catch(() => []) : [];
 
   const indexWebsiteSkills = website !== undefined && hasSkills;
   const folder = await options.workingFolders.prepareWebsiteWorkspace(root, identity, {
-    website: website ? { ...website, backupsHere } : null,
+    website: website ? { ...website, backupsHere: backups.slice(0, MOST_BACKUPS) } : null,
     documents,
     connection: connection ?? null,
     repositories: { siteId, api },

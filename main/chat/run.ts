@@ -57,7 +57,7 @@ export interface ChatRunOptions {
   assess: (assessment: Assessment) => Promise<unknown>;
   /** The websites' files on this computer. */
   sources: Pick<WebsiteSources, 'status' | 'describe' | 'get'>;
-  /** The website's backups on this computer. */
+  /** The website's backups on this computer, the newest first. */
   backupsOf: (website: { orgId: string; siteId: string }) => Promise<KeptBackup[]>;
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
