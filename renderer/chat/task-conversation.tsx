@@ -14,7 +14,7 @@ import {
   type TaskActivityFeed,
   WAITING_FOR_ANSWER,
 } from '../../shared/cloud/index.ts';
-import { ask, tellActionsChanged, tellChanged } from '../cloud/index.ts';
+import { ask, tellActionsChanged, tellChanged, transientApiError } from '../cloud/index.ts';
 import { Button, Failure, formatDateTime, IconButton, Loading } from '../kit/index.ts';
 import { errorText, ownedCopy, t, useT } from '../language/index.ts';
 import { SetAsideTexts } from '../set-aside/index.tsx';
@@ -295,7 +295,10 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
           body: { action: 'backlog', revision },
         }).then(
           () => true,
-          () => false,
+          (reason) => {
+            if (transientApiError(reason)) throw reason;
+            return false;
+          },
         )) ||
         // This computer may have been about to take up the next one.
         (await stopHere());
