@@ -128,9 +128,9 @@ test('a system that ends the app waits for no answer', async () => {
 
 const REPORT = '#report {"summary":"I looked."}';
 
-test('a look at a website that the end of the app cuts off begins anew at its next start', async () => {
-  const { app, cloud } = started;
-  const { database } = cloud;
+/** A look at a website that waits for this computer, and goes on there until its file is written. */
+async function addLook() {
+  const { database } = started.cloud;
   const go = join(mkdtempSync(join(tmpdir(), 'look-')), 'go');
   const site = await database
     .selectFrom('websites')
@@ -169,6 +169,12 @@ test('a look at a website that the end of the app cuts off begins anew at its ne
         .where('id', '=', id)
         .executeTakeFirstOrThrow()
     ).status;
+  return { id, go, status };
+}
+
+test('a look at a website that the end of the app cuts off begins anew at its next start', async () => {
+  const { app, cloud } = started;
+  const { go, status } = await addLook();
   for (const isFirst of [true, false]) {
     started.app = await startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
     await expect.poll(running).not.toEqual([]);
@@ -178,6 +184,29 @@ test('a look at a website that the end of the app cuts off begins anew at its ne
     await ended();
     expect(await status()).toBe(isFirst ? 'queued' : 'complete');
   }
+});
+
+test('a look that is stopped while the cloud says nothing has ended for good, also after a restart', async () => {
+  const { app, cloud } = started;
+  const { id, status } = await addLook();
+  const start = () => startApp({ apiOrigin: cloud.origin, profile: app.profile, environment });
+  started.app = await start();
+  await expect.poll(running).not.toEqual([]);
+  await started.app.page.evaluate((task) => {
+    location.hash = `#/actions?section=${task}`;
+  }, id);
+  await button('Stop').waitFor();
+  cloudIsSilent = true;
+  await button('Stop').click();
+  await expect.poll(running).toEqual([]);
+  started.app.process.kill('SIGTERM');
+  await ended();
+  expect(await status()).toBe('in_progress');
+  cloudIsSilent = false;
+  started.app = await start();
+  await expect.poll(status).toBe('backlog');
+  expect(running()).toEqual([]);
+  await started.app.stop();
 });
 
 test('a killed app loses no word that was on the screen, and leaves nothing running', async () => {
