@@ -44,8 +44,11 @@ export async function editAsAgent(
   const edited = { ...changes, revision: task.revision + 1 };
   const event = { behind: 'person', writerId: isOrder ? userId : null } as const;
   const wouldRun = isOrder && (await isAwaited(open, task));
-  return wouldRun && task.status !== 'declined'
-    ? changeTask(open, task, 'ask_anew', edited, event)
+  if (wouldRun && task.status !== 'declined')
+    return changeTask(open, task, 'ask_anew', edited, event);
+  const isStopped = task.status === 'in_progress' && task.error !== null;
+  return isOrder && isStopped
+    ? changeTask(open, task, 'reword_stopped', edited, event)
     : changeTask(open, task, 'reword', { ...edited, error }, event);
 }
 

@@ -83,6 +83,8 @@ const STEPS = {
   // What is ordered, reworded and taken back.
   queued: { from: WANTED, to: 'queued', phase: SAID, question: SAID },
   reword: { told: 'update', from: ANY, error: SAID },
+  /** Nobody is at work on it. It rests until somebody has it tried in those words. */
+  reword_stopped: { told: 'update', from: ['stopped'], to: 'backlog' },
   ask_anew: { told: 'update', from: ANY, to: 'needs_approval' },
   /** Its schedule goes on with it in those words. */
   reword_plan: { told: 'update', from: [...WAITING, ...LEFT, ...IN_REVIEW], to: SAID },

@@ -307,6 +307,23 @@ test('an agent has a worker begin only with what a person has approved as it sta
   expect(events.at(-1)).toMatchObject({ kind: 'queued' });
 });
 
+test('an Action that has stopped can be had done again once an agent has put its words right', async () => {
+  const chat = await newChat(bakery);
+  const id = await addAction('backlog');
+  const stopped = { status: 'in_progress', error: 'The plugin has another name.' } as const;
+  await cloud.database.updateTable('tasks').set(stopped).where('id', '=', id).execute();
+  await use(chat, 'update', { id, revision: 1, changes: { priority: 'high' } });
+  expect(await standing(id)).toMatchObject(stopped);
+  await use(chat, 'update', { id, revision: 2, changes: { details: 'Update simple-forms' } });
+  expect(await standing(id)).toMatchObject({ status: 'backlog', error: null });
+  await owner.ask(actionRequests.decide, {
+    org,
+    task: id,
+    body: { action: 'approve', revision: 3 },
+  });
+  expect(await standing(id)).toMatchObject({ status: 'queued', waiting: true });
+});
+
 test('an Action that was cut off and then done in a conversation has nothing half done any more', async () => {
   const chat = await newChat(bakery);
   const id = await addAction('backlog');
