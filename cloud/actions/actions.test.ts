@@ -168,8 +168,14 @@ test('work is tried on staging first, and published when a person has seen it', 
   expect(await carryOut()).toEqual({ mode: 'staging', stage: 'staging', targetSiteId: staging });
   expect(await read()).toMatchObject({ status: 'review_staging' });
   await decide('publish');
-  expect(await carryOut()).toEqual({ mode: 'staging', stage: 'production', triedOn: staging });
+  const published = { mode: 'staging', stage: 'production', triedOn: staging };
+  expect(await carryOut()).toEqual(published);
   expect(await read()).toMatchObject({ status: 'ready_for_review' });
+  // So does a conversation leave it.
+  const reviewed = { status: 'review_staging', phase: 'execute', delivery: null } as const;
+  await cloud.database.updateTable('tasks').set(reviewed).where('id', '=', task).execute();
+  await decide('publish');
+  expect(await carryOut()).toEqual(published);
   await cloud.database.deleteFrom('workflow_settings').execute();
 });
 

@@ -117,7 +117,9 @@ export async function rejoinWork(
 /** Publishes what an Action has changed on the staging branch, and answers how it goes on. */
 export async function publishWork(store: Store, task: Task, userId: string): Promise<GoingOn> {
   const tried = task.delivery && asTried(task.delivery);
-  const { targetSiteId: triedOn, artifact, ...route } = tried ?? { mode: 'staging' };
+  // A conversation has worked on the staging website that its agent was told of.
+  const { stagingSiteId: targetSiteId } = (await settingOf(store.database, task.site_id)).delivery;
+  const { targetSiteId: triedOn, artifact, ...route } = tried ?? { mode: 'staging', targetSiteId };
   const live = { ...route, stage: 'production', ...(triedOn && { triedOn }) } as const;
   if (!artifact) return { changes: { phase: 'execute', delivery: live } };
   const begun = { ...task, user_id: userId, delivery: tried ?? live };
