@@ -753,6 +753,7 @@ test('whoever mends what a check has found knows what is done already', async ()
   // Where a check could see nothing, only that is made again.
   const away = { summary: 'The server is away', disposition: 'impossible' };
   await report(await claimed(), away);
+  expect(await read()).toMatchObject({ status: 'in_progress', error: away.summary });
   await decide('retry');
   expect(await claim()).toMatchObject({
     phase: 'qa',

@@ -132,8 +132,8 @@ export async function acceptReport(
         const question = await questionOf(open, attempt, asked ?? { text: note });
         await changeTask(open, task, disposition, { ...end, question }, { note });
       }
-      // What an earlier look wants to know stands as before where this one could see nothing.
-      else if (hasOpenQuestion(task))
+      // It could see nothing: what an earlier look wants to know stands as before, and so does the work that was to be checked.
+      else if (hasOpenQuestion(task) || task.phase === 'qa')
         await changeTask(open, task, 'see_nothing', { ...end, error: note }, { note });
       else await changeTask(open, task, disposition, end, { note });
       await leaveToLatest(open, task);
