@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { leftBeside } from './server-lists.ts';
+import { leftBeside, tablesIn } from './server-lists.ts';
 
 test.each([
   [
@@ -22,4 +22,15 @@ const at = (path: string) => `/home/ada/bakery/${path}`;
 test('a server’s own programs are no part of a website, but settings that lie anywhere else are', () => {
   const beside = ['/usr/share/php/monitor.php', '/etc/bakery/keys.php'];
   expect(leftBeside({ folder: '/srv/www', beside }, [])).toEqual(['/etc/bakery/keys.php']);
+});
+
+test('tables are known by their names, wherever the database’s client puts them in its frame', () => {
+  const output = `Notice: Undefined index
++---------+
+|  wp_one |
+| wp_two  |
+| my list |
++---------+
+wp_three`;
+  expect(tablesIn(output)).toEqual(['wp_one', 'wp_two', 'my list', 'wp_three']);
 });

@@ -186,10 +186,10 @@ export const UNREAD_ROUTINES = `wp db query "SELECT routine_name FROM informatio
 
 /**
  * The tables that WP-CLI has named, one a line. PHP may have written its own notices among them, so a name that holds more
- * than a word counts only within the frame that `--table` draws.
+ * than a word counts only within the frame that `--table` draws, where MySQL's client moves names to the right.
  */
 export const tablesIn = (output: string): string[] =>
   output.split('\n').flatMap((line) => {
-    const [, framed, word] = /^(?:\| (.*\S) *\||([\w$-]+))$/.exec(line) ?? [];
+    const [, framed, word] = /^(?:\| +(\S|\S.*\S) +\||([\w$-]+))$/.exec(line) ?? [];
     return framed ?? word ?? [];
   });
