@@ -766,20 +766,23 @@ test('what was done on staging before it was reworded there is done only once, a
   const setting = { site_id: site, revision: 1, delivery };
   await cloud.database.insertInto('workflow_settings').values(setting).execute();
   const checks = [{ name: 'Price', passed: true, evidence: '4.20' }];
-  const tryOut = async (summary: string) => {
-    await decide('approve');
+  const tryOut = async (summary: string, order: ActionDecision = 'approve') => {
+    await decide(order);
     const work = await claim();
     await report(work?.attempt ?? '', { summary });
     await report(await claimed(), { summary: 'It is', checks });
     return work;
   };
-  await tryOut('Raised the price');
+  await decide('approve');
+  await fail(await claimed());
+  await tryOut('Raised the price', 'retry');
   await decide('update', { details: 'Raise the price and the fee' });
   const doneBefore = ['Raised the price'];
   expect(await tryOut('Raised the fee')).toMatchObject({ recovery: { doneBefore } });
   await decide('publish');
   const stagingReports = ['Raised the price', 'Raised the fee'];
-  expect(await claim()).toMatchObject({ recovery: { stagingReports } });
+  // That the first attempt was cut off there is over.
+  expect((await claim())?.recovery).toEqual({ people: [], stagingReports });
   await cloud.database.deleteFrom('workflow_settings').execute();
 });
 

@@ -23,12 +23,23 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
   const { id } = task;
   const approved = await approvalOf(open, task);
   if (!approved) return;
+  // What went wrong before a check has passed is over: on staging, where that is published now.
+  const begun =
+    (await open
+      .selectFrom('task_events')
+      .select(['position', 'created_at'])
+      .where('task_id', '=', id)
+      .where('kind', '=', 'verified')
+      .where('position', '>', approved.position)
+      .orderBy('position', 'desc')
+      .limit(1)
+      .executeTakeFirst()) ?? approved;
   const stop = await open
     .selectFrom('task_events')
     .select(['kind', 'details'])
     .where('task_id', '=', id)
     .where('kind', 'in', STOPS)
-    .where('position', '>', approved.position)
+    .where('position', '>', begun.position)
     .orderBy('position', 'desc')
     .limit(1)
     .executeTakeFirst();
@@ -39,7 +50,7 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
     .select(['content', 'tool_activity'])
     .where('task_id', '=', id)
     .where('delivered', 'in', [false, hasReported])
-    .where('ended_at', '>', approved.created_at)
+    .where('ended_at', '>', begun.created_at)
     .orderBy('ended_at', 'desc')
     .limit(1)
     .executeTakeFirst();
@@ -48,7 +59,7 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
     .select(['command', 'exit_code as exitCode'])
     .where(ofAction(task))
     .where(({ or, eb }) =>
-      or([eb('begun_at', '>', approved.created_at), eb('chat_id', '=', task.taken_up_in)]),
+      or([eb('begun_at', '>', begun.created_at), eb('chat_id', '=', task.taken_up_in)]),
     )
     .where('left_at', 'is not', null)
     .where('ended_at', 'is not', null)
