@@ -209,7 +209,8 @@ export const actionRoutes: Routes<typeof actionRequests> = {
       .selectFrom('chats')
       .select(['id', 'site_id', 'hosting_id'])
       .where('id', '=', parts.chat)
-      .executeTakeFirstOrThrow();
+      // Its person may be deleting it at this moment.
+      .executeTakeFirstOrThrow(() => notFound('conversation'));
     const place = { services: request, access, user, chat, incidentId, permitted };
     return useWorkflowTool(OPERATIONS, place, asked);
   }),

@@ -160,7 +160,7 @@ export async function demandWhole(world: World, { id }: Website) {
         if (Boolean(has(held, path, id)) !== has(shown, path, id))
           throw new Broken(
             'A website ends as its branch holds it.',
-            `${name}, ${status}, in ${path} on ${place.name}`,
+            `${name}, ${status}, in ${path} on ${has(held, path, id) ? 'the branch' : 'the website'} alone: ${place.name}`,
           );
   }
 }
