@@ -77,6 +77,8 @@ const GUIDE = 'How to bring this website back.md';
 export class SiteCopyJobs {
   readonly #options: SiteCopyJobsOptions;
   readonly #running = new Map<string, RunningCopy>();
+  /** What the records of ended copies say, while these stay as they are: each lists every file of its website. */
+  readonly #read = new Map<string, { version: string; copy: KnownCopy }>();
   readonly #exclusive = keyedQueue();
   /** Tells a start that began before a stop from one of the person who is here now. */
   #generation = 0;
@@ -188,17 +190,26 @@ export class SiteCopyJobs {
     for (const name of names.filter((entry) => /^[0-9a-f]{64}\.json$/.test(entry))) {
       const key = name.slice(0, 64);
       if (this.#running.has(key)) continue;
-      const record = await readRecord(root, key).catch(() => undefined);
-      const at = (await standingAt(join(root, name)))?.mtimeMs;
-      if (record?.deviceId !== this.#options.deviceId || at === undefined) continue;
-      const { scope, receipt } = record;
-      const isLeft = record.status.state === 'running';
-      const status = isLeft ? { ...record.status, state: 'interrupted' as const } : record.status;
-      const { capturedAt, backupDirectory, unread } = receipt ?? {};
-      const whole = receipt && { capturedAt, backupDirectory, lacksFiles: unread !== undefined };
-      found.push({ scope, status, at, ...whole });
+      const record = await standingAt(join(root, name));
+      const copy = record && (await this.#endedCopy(root, key, `${record.mtimeMs} ${record.size}`));
+      if (copy) found.push({ ...copy, at: record.mtimeMs });
     }
     return found.sort((one, other) => one.at - other.at).map(({ at: _, ...copy }) => copy);
+  }
+
+  async #endedCopy(root: string, key: string, version: string): Promise<KnownCopy | undefined> {
+    const read = this.#read.get(key);
+    if (read?.version === version) return read.copy;
+    const record = await readRecord(root, key).catch(() => undefined);
+    if (record?.deviceId !== this.#options.deviceId) return;
+    const { scope, receipt } = record;
+    const isLeft = record.status.state === 'running';
+    const status = isLeft ? { ...record.status, state: 'interrupted' as const } : record.status;
+    const { capturedAt, backupDirectory, unread } = receipt ?? {};
+    const whole = receipt && { capturedAt, backupDirectory, lacksFiles: unread !== undefined };
+    const copy = { scope, status, ...whole };
+    this.#read.set(key, { version, copy });
+    return copy;
   }
 
   /** Has the present guide lie beside backups that were made with an earlier one, too. */

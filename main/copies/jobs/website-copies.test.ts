@@ -385,6 +385,22 @@ describe('the jobs', () => {
       expect(left()).toEqual([]);
     }));
 
+  test('read the record of an ended copy once, as it lists all files of the website', async () => {
+    const all = jobs();
+    await all.start(websiteOf({}).order);
+    await settled(all);
+    const [name = ''] = left().filter((entry) => entry.endsWith('.json'));
+    const record = join(root, name);
+    const day = new Date('2030-01-02');
+    utimesSync(record, day, day);
+    const [known] = await all.ended();
+    writeFileSync(record, ' '.repeat(readFileSync(record).length));
+    utimesSync(record, day, day);
+    expect(await all.ended()).toEqual([known]);
+    writeFileSync(record, 'changed');
+    expect(await all.ended()).toEqual([]);
+  });
+
   test('take no record of another computer', async () => {
     const { order } = websiteOf({});
     const all = jobs();
