@@ -134,6 +134,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     platform.bundledCore.prepare,
     setAside.keep,
     (conversation) => waitingEdits.areIn(conversation),
+    async (website) => (await copies.backups.get()).keptOf(website),
   );
   const agent = createSystemAgent(session.defaultSession);
   const accesses = createWebsiteAccesses({
@@ -276,7 +277,6 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     workingFolders,
     accesses,
     sources: websiteSources,
-    backupsOf: async (website) => (await copies.backups.get()).keptOf(website),
     uploads: contextUploads,
     waitingEdits,
     processes: aiProcesses,

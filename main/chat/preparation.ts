@@ -40,9 +40,6 @@ const UNKNOWN_SOURCE = {
 
 export type PreparedReply = Awaited<ReturnType<typeof prepareReply>>;
 
-/** In what the AI reads for every reply. The Actions name the others. */
-const MOST_BACKUPS = 20;
-
 /** Finds out what is to be answered, and for whom, and makes the place in which the AI tool works. */
 export async function prepareReply(run: Run, api: CloudCall) {
   const { options, input, reservation, reporter } = run;
@@ -153,12 +150,10 @@ async function prepareFolder(
   source?.catch(() => {});
   const documents = (await documentsRead) ?? [];
   const connection = await run.access?.connection();
-  // A computer that keeps no backups has none to name.
-  const backups = siteId ? await options.backupsOf({ orgId, siteId }).catch(() => []) : [];
 
   const indexWebsiteSkills = website !== undefined && hasSkills;
   const folder = await options.workingFolders.prepareWebsiteWorkspace(root, identity, {
-    website: website ? { ...website, backupsHere: backups.slice(0, MOST_BACKUPS) } : null,
+    website: website ?? null,
     documents,
     connection: connection ?? null,
     repositories: { siteId, api },

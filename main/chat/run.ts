@@ -18,7 +18,6 @@ import type { ToolGroup } from '../ai/tool-group/index.ts';
 import { ask, boundTo } from '../cloud/call/index.ts';
 import type { BackgroundUploads, WaitingEdits } from '../context/save/index.ts';
 import { chatProviderPrompts, type WorkingFolders } from '../context/working-folder/index.ts';
-import type { KeptBackup } from '../copies/backups/index.ts';
 import type { HostingBrowser } from '../hostings/browser/index.ts';
 import type { WebsiteSources } from '../repositories/website-source/index.ts';
 import type { OwnerPreparation, WebsiteClones } from '../setup/clones/index.ts';
@@ -57,8 +56,6 @@ export interface ChatRunOptions {
   assess: (assessment: Assessment) => Promise<unknown>;
   /** The websites' files on this computer. */
   sources: Pick<WebsiteSources, 'status' | 'describe' | 'get'>;
-  /** The website's backups on this computer, the newest first. */
-  backupsOf: (website: { orgId: string; siteId: string }) => Promise<KeptBackup[]>;
   uploads: Pick<BackgroundUploads, 'keep'>;
   waitingEdits: Pick<WaitingEdits, 'begin'>;
   keptReplies: Pick<KeptReplies, 'begin'>;

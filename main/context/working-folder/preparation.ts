@@ -10,6 +10,7 @@ import {
 import { blobId } from '../../../shared/git/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { move } from '../../../shared/move.ts';
+import { isObject } from '../../../shared/parsed.ts';
 import { CloudRequestError } from '../../base/errors/index.ts';
 import { atomicFile, atomicRewrite, keyedQueue, standingAt } from '../../base/files/index.ts';
 import { optionalContext } from '../../base/optional-context/index.ts';
@@ -103,6 +104,8 @@ export class WebsiteContextError extends Error {
 }
 
 const CONNECTORS_LIMIT = 2000;
+/** In what the AI reads for every reply. The Actions name the others. */
+const MOST_BACKUPS = 20;
 /** Of the copy and the lists of what lies in it, until they agree. */
 const MOST_READINGS = 3;
 const SSH_FILES = ['ssh-config', 'known-hosts', 'local-identity.pub'];
@@ -117,6 +120,8 @@ export function createWorkingFolders(
   keepSetAside: (writer: { userId: string; chatId?: string }, edits: SetAsideEdits) => void,
   /** Whether a conversation's own agent, or a website's terminals, may have left edits there that the cloud lacks. */
   hasOwnEdits: (identity: FolderIdentity | WebsiteIdentity) => Promise<boolean> = async () => true,
+  /** A website's backups on this computer, the newest first. */
+  backupsOf: (website: { orgId: string; siteId: string }) => Promise<object[]> = async () => [],
 ) {
   // A preparation that was given up at its limit may still write; the next one of the folder waits for it.
   const inFolder = keyedQueue();
@@ -128,8 +133,9 @@ export function createWorkingFolders(
   async function prepareWebsiteWorkspace(
     root: string,
     identity: FolderIdentity,
-    options: PreparationOptions,
+    given: PreparationOptions,
   ): Promise<string> {
+    const options = { ...given, website: await withBackups(identity, given) };
     const { repositories, signal, documents, ofWebsite } = options;
     const { siteId } = repositories;
     const record = async (pending: boolean) => {
@@ -161,6 +167,16 @@ export function createWorkingFolders(
     const others = siteId ? websiteFolders(root, { userId, orgId, siteId }) : [];
     const own = ofWebsite ? others[0] : join(root, 'conversations', keyOf(identity));
     return buildFallback(root, identity, { ...options, own, others }, key);
+  }
+
+  async function withBackups(
+    { orgId }: FolderIdentity,
+    { website, repositories: { siteId } }: PreparationOptions,
+  ) {
+    if (!siteId || !isObject(website)) return website;
+    // A computer that keeps no backups has none to name.
+    const backups = await backupsOf({ orgId, siteId }).catch(() => []);
+    return { ...website, backupsHere: backups.slice(0, MOST_BACKUPS) };
   }
 
   /** The verified folder of a conversation, with what its replies wrote while there was none; or a failure. */

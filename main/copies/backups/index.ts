@@ -3,4 +3,4 @@ export { verifyForTask } from './for-task.ts';
 export { unacceptedLinks } from './links.ts';
 export { createProgressText } from './progress-text.ts';
 export type { CopySpace } from './room.ts';
-export { type KeptBackup, WebsiteBackups } from './website-backups.ts';
+export { WebsiteBackups } from './website-backups.ts';

@@ -93,7 +93,7 @@ const savedOf = (receipt: SiteCopyReceipt): SiteCopyView['saved'] => ({
 });
 
 /** A website as it was at that moment. */
-export interface KeptBackup {
+interface KeptBackup {
   at: string;
   folder: string;
 }
