@@ -329,7 +329,9 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       ),
     });
     await onCommandLine(
-      "echo 'Hello'; add_action( 'shutdown', function () { echo 'Thank you for using us'; } );",
+      `echo 'Hello'; add_action( 'shutdown', function () { echo 'Thank you for using us'; } );
+      // As paid plugins do, it names updates only to whoever may install them.
+      add_action( 'init', fn() => current_user_can( 'update_plugins' ) || add_filter( 'site_transient_update_plugins', '__return_false' ) );`,
     );
     expect(await run(update)).toMatchObject({
       code: 0,

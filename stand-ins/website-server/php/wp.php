@@ -129,6 +129,7 @@ function load_wordpress() {
 	// A closed website is closed to visitors; commands go on working with it.
 	early_filter( 'enable_maintenance_mode', static fn() => false );
 	define( 'WP_DISABLE_FATAL_ERROR_HANDLER', true );
+	eval( $options['exec'] ?? '' );
 	register_shutdown_function(
 		static function () {
 			$error = error_get_last();
