@@ -74,6 +74,8 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
       'post list --post_status=draft --name=key-rules --fields=ID,post_title': {
         found: [{ ID: Number(id), post_title: 'Password rules' }],
       },
+      'post list --post_status=draft --meta_key=sku --meta_value=KF-2024-Rye-Sourdough-XL --fields=ID':
+        { found: [{ ID: Number(id) }] },
       [`post get ${id}`]: { found: { post_status: 'draft' } },
       [`wp post get ${id} --format=json`]: { found: { post_status: 'draft' } },
       [`post meta list ${id} --fields=meta_value`]: {

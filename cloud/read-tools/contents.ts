@@ -7,7 +7,7 @@ import { failed, MOST_BYTES, onServer, type WorkPlace } from './tool.ts';
  * begins with "_" are what plugins note for a while, such as whom they have let in.
  */
 export const READING =
-  /^(post (get|list|meta get|meta list|term list)|option get(?! _)|menu (item )?list|term list|user get|comment list|config get)( [^\s"'-][^\s"']*| --(post\w*|name|s|status|fields)=[^\s"']*)*$/;
+  /^(post (get|list|meta get|meta list|term list)|option get(?! _)|menu (item )?list|term list|user get|comment list|config get)( [^\s"'-][^\s"']*| --(post\w*|meta_key|meta_value|name|s|order|orderby|paged|status|fields)=[^\s"']*)*$/;
 /** Of these it tells no more, whatever is asked. */
 const FIELDS = {
   'post meta list': 'meta_key,meta_value',
