@@ -160,6 +160,9 @@ function load_wordpress() {
 			fail( "Invalid user ID, email or login: '{$options['user']}'" );
 		}
 		wp_set_current_user( $user->ID );
+	} else {
+		// Without a user the real one saves every tag and block, also those that WordPress takes from strangers.
+		kses_remove_filters();
 	}
 }
 
