@@ -360,6 +360,14 @@ test('an agent sees its conversation’s project and nothing else', async () => 
   for (let count = 0; count < 21; count++) await said(sibling);
   const page = await use(chat, 'chat', { id: sibling });
   expect(page.messages).toHaveLength(20);
+  const [latest] = (page.messages as unknown as { id: string }[]).slice(-1);
+  const picture = { id: randomUUID(), position: 0, bytes: 3, png: Buffer.from('png') };
+  await cloud.database
+    .insertInto('message_images')
+    .values({ message_id: latest?.id ?? '', name: 'Our oven.png', ...picture })
+    .execute();
+  const { messages } = await use(chat, 'chat', { id: sibling });
+  expect(messages).toContainEqual({ ...latest, pictures: ['Our oven.png'] });
   const before = page.nextBefore;
   expect((await use(chat, 'chat', { id: sibling, before })).messages).toHaveLength(1);
   // What was worked on last comes first, however old its conversation is.

@@ -71,6 +71,13 @@ export const CONVERSATION_OPERATIONS = {
       const found = await place.services.database
         .selectFrom('messages')
         .select(['id', 'role', 'content', 'created_at', 'position'])
+        .select((message) =>
+          message
+            .selectFrom('message_images')
+            .select(({ fn }) => fn.agg<string[]>('array_agg', ['name']).as('names'))
+            .whereRef('message_id', '=', 'messages.id')
+            .as('pictures'),
+        )
         .where('chat_id', '=', id)
         .$if(before !== undefined, (all) => all.where('position', '<', Number(before)))
         .orderBy('position', 'desc')
@@ -80,8 +87,9 @@ export const CONVERSATION_OPERATIONS = {
       const first = page.at(-1);
       return {
         chat,
-        messages: page.reverse().map(({ position, content, ...message }) => ({
+        messages: page.reverse().map(({ position, content, pictures, ...message }) => ({
           ...message,
+          ...(pictures && { pictures }),
           content: content.slice(0, LONGEST_MESSAGE),
           ...(content.length > LONGEST_MESSAGE && { cut: true }),
         })),
