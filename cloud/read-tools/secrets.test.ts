@@ -34,6 +34,7 @@ test.each([
   { post_content: '<p>Your password: at least 12 letters. Key dates: 3 May, 4 June.</p>' },
   { password_protected: true, license: null, auth: false, show_password: 'yes' },
   { meta_key: '_price', keywords: 'bread, rolls', keyboard_help: 'Press Enter' },
+  { focus_keyphrase: 'rye bread' },
   { salt: '1.2 g in 100 g', passion_fruit: '4.20', author_name: 'Robin Vale' },
   { prices: ['4.20', '1234567890123456', 1234567890123456] },
   { sku: 'KF-2024-Rye-Sourdough-XL', ean: '4006381333931' },
