@@ -198,6 +198,7 @@ test('a look that is stopped while the cloud says nothing has ended for good, al
   await button('Stop').waitFor();
   cloudIsSilent = true;
   await button('Stop').click();
+  await started.app.page.getByText('Stopping…').waitFor();
   await expect.poll(running).toEqual([]);
   started.app.process.kill('SIGTERM');
   await ended();

@@ -258,6 +258,9 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   useComposerSlot();
   const sending = useOperation();
   const stopping = useOperation();
+  /** The attempt that was stopped here. The service may hear of it later. */
+  const [stopped, setStopped] = useState<string>();
+  const isStopping = stopping.isBusy || (feed.running && stopped === feed.attempt);
   const { isAnswered, noteAnswer } = useAnswered(feed.question);
   const accepts = !disabled && feed.accepting && !sending.isBusy;
 
@@ -284,8 +287,12 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
   const stop = () => {
     sending.setFailure('');
     return stopping.operate(async () => {
-      const { taskId: task, revision } = feed;
-      const stopHere = () => window.trellane?.stopTask(task);
+      const { taskId: task, revision, attempt } = feed;
+      const stopHere = async () => {
+        const isHere = await window.trellane?.stopTask(task);
+        if (isHere) setStopped(attempt);
+        return isHere;
+      };
       const isStopped =
         (await stopHere()) ||
         // Between two phases nobody works on it.
@@ -322,7 +329,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
     <div className="conversation">
       <div className="flex items-center justify-between gap-2 border-line border-b px-4 py-2 text-muted text-small">
         <p role="status">
-          {t(stage(feed))}
+          {t(isStopping ? 'chat.ChatPanelStopping' : stage(feed))}
           {feed.working && t('common.liveConversation')}
         </p>
         {feed.computer?.isOwn === false ? (
@@ -330,7 +337,7 @@ function LiveTaskConversation(props: LiveTaskConversationProps) {
         ) : (
           feed.working &&
           window.trellane && (
-            <Button variant="outline" size="sm" disabled={stopping.isBusy} onClick={stop}>
+            <Button variant="outline" size="sm" disabled={isStopping} onClick={stop}>
               {t('chat.taskStop')}
             </Button>
           )
