@@ -43,6 +43,8 @@ export async function removeDeclined(store: Store, task: Task, userId: string): 
     // Others have built on it, or nobody could take it off the branch: each delivery would bring it again.
     if (task.open_changes?.some(({ on }) => on.includes(stage))) continue;
     const isRemoved = await inTurn(database, `declined work on website ${siteId}`, async () => {
+      // It may bring what nothing else has brought there. Only once it has ended is that known.
+      if (await isUnderWay(database, siteId)) return false;
       const isLive = stage === 'production';
       const head = await (isLive ? source.liveCommit('now') : repository.headOf(branch, 'now'));
       if (!head) return true;
@@ -50,7 +52,6 @@ export async function removeDeclined(store: Store, task: Task, userId: string): 
       const about = { task, changes: commitsOf(task), siteId, brought, head };
       const left = await filesNoLongerHeld(repository, about);
       if (!left.length) return true;
-      if (await isUnderWay(database, siteId)) return false;
       const artifact = await artifactAt(source, head, new Set(left));
       await order(database, { task, userId, place, artifact });
       return true;
