@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { ASK, byOwner } from '../website-server/index.ts';
-import { look } from './wordpress.ts';
+import { look, whoseElse } from './wordpress.ts';
 
 test('an answer of WP-CLI is its last line, also where the server shows what PHP says before it', () => {
   const folder = mkdtempSync(join(tmpdir(), 'wp-'));
@@ -154,5 +154,21 @@ test.runIf(process.getuid?.() === 0)(
     expect(runs('id -un', 'home/site')).toMatchObject({ stdout: '', status: 1 });
     // Everybody writes there.
     expect([ask('led-there', server), ask('led-below', server)]).toEqual(['', '']);
+  },
+);
+
+test.each([
+  ['https://www.shop.example/', 'http://Shop.example', {}, false],
+  ['https://пекарня.укр', 'https://xn--80ajpngj0i.xn--j1amh', {}, false],
+  ['https://shop.example/uk/shop', 'https://shop.example', {}, false],
+  ['https://new.example', 'https://old.example', { address: 'http://old.example' }, false],
+  ['https://shop.example', 'https://books.example', {}, true],
+  ['https://preview.example/shop', 'https://preview.example/books', {}, true],
+  ['https://preview.example/shop', 'https://preview.example/shop-two', {}, true],
+])(
+  'a website at %s whose WordPress names %s may be another client’s: %#',
+  (url, home, verification, asks) => {
+    const found = { wordpress: '6.8.3', wpCli: '2.12.0', home };
+    expect(whoseElse(found, { url, verification })?.otherAddress).toBe(asks ? home : undefined);
   },
 );

@@ -1,4 +1,5 @@
 import { type Website, websiteUrl } from '../../shared/cloud/index.ts';
+import { addressIdentity } from '../../shared/website-address.ts';
 import type { Services } from '../http/route.ts';
 import {
   ASK,
@@ -36,7 +37,7 @@ export function installed(
     verified_at: new Date(),
     platform: 'wordpress',
     platform_version: wordpress,
-    address_proof: hostOf(home) === hostOf(url) ? ('wp-cli' as const) : null,
+    address_proof: isWithin(home, url) ? ('wp-cli' as const) : null,
     verification: JSON.stringify({
       wordpress,
       wpCli,
@@ -50,6 +51,12 @@ export function installed(
 
 export const hostOf = (address: string) => /^https?:\/\/(?:www\.)?([^/]+)/i.exec(address)?.[1];
 
+/** Whether one of two addresses leads into the website of the other: people often know a website by one of its pages. */
+function isWithin(one: string, other: string): boolean {
+  const [first, second] = [`${addressIdentity(one)}/`, `${addressIdentity(other)}/`];
+  return first.startsWith(second) || second.startsWith(first);
+}
+
 /**
  * What says that a WordPress may be another client's: it names another address than the website's, which nobody has read yet.
  * Only a person can say that it is this website.
@@ -59,8 +66,8 @@ export function whoseElse(
   { url, verification }: Pick<Website, 'url' | 'verification'>,
   accepted?: string,
 ) {
-  const known = [accepted, verification.address, verification.otherAddress];
-  if (!home || hostOf(home) === hostOf(url) || known.includes(home)) return;
+  const known = [url, accepted, verification.address, verification.otherAddress];
+  if (!home || known.some((address) => address && isWithin(home, address))) return;
   return { ok: false, error: belongsTo(home), otherAddress: home };
 }
 
