@@ -805,8 +805,10 @@ test('a website is moved to another hosting, disabled, restored and removed', as
   await button('Change').click();
   await page.getByLabel('New website folder').fill('/home/studio/northtrail.example');
   await button('Check and save').click();
-  await page.getByText('Verify this hosting’s server access first.').waitFor();
+  const refusal = page.getByText('Verify this hosting’s server access first.');
+  await refusal.waitFor();
   await button('Cancel').click();
+  await refusal.waitFor({ state: 'detached' });
 
   await button('Disable website').click();
   await button('Disable website').last().click();

@@ -210,7 +210,13 @@ export function WebsiteEnvironment({ site, role }: { site: Website; role: Role }
                 working={t('websites.WebsiteEnvironmentChecking')}
               />
             </Button>
-            <Button variant="outline" onClick={draft.discard}>
+            <Button
+              variant="outline"
+              onClick={() => {
+                draft.discard();
+                setFailure('');
+              }}
+            >
               {t('websites.WebsiteEnvironmentCancel')}
             </Button>
           </fieldset>
