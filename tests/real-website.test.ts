@@ -338,6 +338,18 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       output: expect.stringContaining('has version 2.4.1, and the website works'),
     });
     await run(`rm ${plugin}`);
+    await run(
+      `sed -i 's/^Version: .*/Version: 2.3.0/' wp-content/plugins/simple-forms/simple-forms.php`,
+    );
+    const former = `wp() { case $* in
+      *--exec=*) echo 'Error: unknown --exec parameter' >&2; return 1 ;;
+      'cli param-dump') echo '{}' ;;
+      *) command wp "$@" ;;
+    esac; }; export -f wp`;
+    expect(await run(`${former}; ${update}`)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('has version 2.4.1'),
+    });
 
     // By whatever way they come, commands that know no address have seen nothing.
     await run(`cp -p wp-config.php ../settings

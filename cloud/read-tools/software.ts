@@ -12,7 +12,7 @@ import { onServer, type WorkPlace } from './tool.ts';
  */
 const OFFERED = `${asManager}
 echo "Updates, with those that paid plugins and themes name themselves:"
-timeout 60 sh -c "$as_website" wp eval-file - --exec="$as_manager" 2>/dev/null <<"PHP" | sed -n "s/^says //p" | grep . ||
+timeout 60 sh -c "$as_website" wp eval-file - \${as_manager:+"$as_manager"} 2>/dev/null <<"PHP" | sed -n "s/^says //p" | grep . ||
 <?php
 require_once ABSPATH . "wp-admin/includes/plugin.php";
 require_once ABSPATH . "wp-admin/includes/plugin-install.php";
