@@ -24,10 +24,21 @@ export function withLine(content: string, { id, title }: Change, path = '') {
   return lines.toSpliced(numberIn(title) % lines.length, 0, line).join('\n');
 }
 
-/** What people have changed on a website itself stays there, with all else of what was declined since. */
+/**
+ * What people have changed on a website itself stays there, with all else of what was declined since. Such a file gets
+ * nothing either of declined work that its branch keeps.
+ */
 export const BY_HAND = 'On the website itself';
-export const staysByHand = ({ files }: ReturnType<typeof codeOn>, { id }: { id: string }) =>
-  [...files.values()].some((content) => content.includes(BY_HAND) && content.includes(id));
+export const staysByHand = (
+  { files }: ReturnType<typeof codeOn>,
+  action: Change & { status: string },
+) =>
+  [...files].some(
+    ([path, content]) =>
+      content.includes(BY_HAND) &&
+      (content.includes(action.id) ||
+        (action.status === 'declined' && filesOf(action).includes(path))),
+  );
 
 /** Those files as a branch holds them now, by their paths, and all of it in one text. */
 export async function readSource({ cloud }: World, siteId: string, branch?: string) {

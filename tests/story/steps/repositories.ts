@@ -9,7 +9,7 @@ import {
   websiteSourceRequests,
 } from '../../../shared/cloud/index.ts';
 import { Broken } from '../broken.ts';
-import { lookAround, type Now, type Website } from '../now.ts';
+import { type Action, lookAround, type Now, type Website } from '../now.ts';
 import type { Person, World } from '../world.ts';
 import {
   BY_HAND,
@@ -155,14 +155,32 @@ export async function demandWhole(world: World, { id }: Website) {
     const there = codeOn(world, place.url);
     const shown = there.files;
     const has = (files: typeof held, path: string, id: string) => files.get(path)?.includes(id);
+    const left = await leftByPeople(world, actions, place);
+    const isLeft = ({ status, title }: Action) =>
+      status === 'declined' && left.includes(`“${title}”`);
+    const judged = own.filter((action) => !staysByHand(there, action) && !isLeft(action));
     for (const path of SOURCE_FILES)
-      for (const { id, name, status } of own.filter((action) => !staysByHand(there, action)))
+      for (const { id, name, status } of judged)
         if (Boolean(has(held, path, id)) !== has(shown, path, id))
           throw new Broken(
             'A website ends as its branch holds it.',
             `${name}, ${status}, in ${path} on ${has(held, path, id) ? 'the branch' : 'the website'} alone: ${place.name}`,
           );
   }
+}
+
+/** Names the declined work that stays on a website, as people have declined or not yet retried what was to take it off. */
+async function leftByPeople({ cloud }: World, actions: readonly Action[], place: Website) {
+  const removals = actions.filter(
+    ({ isRemoval, target, status }) => isRemoval && target === place && status !== 'complete',
+  );
+  const orders = await cloud.database
+    .selectFrom('task_events')
+    .select(sql<string>`details->>'note'`.as('note'))
+    .where('kind', '=', 'queued')
+    .where(sql<boolean>`task_id = any(${removals.map(({ id }) => id)}::uuid[])`)
+    .execute();
+  return orders.map(({ note }) => note).join('\n');
 }
 
 const PUBLISHED: readonly ActionStatus[] = ['ready_for_review', 'complete'];
