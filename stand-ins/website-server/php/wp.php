@@ -180,6 +180,13 @@ function early_filter( $name, $action ) {
 	);
 }
 
+/** What code of `--exec` may call. */
+class WP_CLI {
+	public static function add_wp_hook( $name, $action ) {
+		early_filter( $name, $action );
+	}
+}
+
 /** WordPress and its plugins make globals by setting plain variables in the files that are loaded. */
 function run_in_global_scope( $file ) {
 	global $table_prefix, $wpdb, $wp, $wp_query, $wp_the_query, $wp_rewrite, $wp_roles, $wp_version, $wp_db_version, $required_php_version, $required_mysql_version, $wp_local_package, $locale, $pagenow, $wp_locale, $wp_widget_factory, $wp_embed, $wp_object_cache, $timestart, $blog_id, $shortcode_tags, $wp_textdomain_registry, $wp_locale_switcher, $wp_theme_directories, $wp_plugin_paths;
