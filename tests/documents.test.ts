@@ -132,7 +132,14 @@ const WP =
   /(?<=^\s*|[`"(|&;{!]\s*|\b(?:then|do|else|if) )wp ([a-z][a-z-]*(?: [a-z][a-z-]*)*)(?=([^\n|;&]*))/gm;
 const FOR_EVERY_COMMAND = ['skip-plugins', 'skip-themes', 'path', 'user', 'url'];
 /** They hand their options on to the database, or have one for every field. */
-const TAKE_ANY_OPTION = ['cli info', 'db query', 'db check', 'post list', 'comment list'];
+const TAKE_ANY_OPTION = [
+  'cli info',
+  'cli param-dump',
+  'db query',
+  'db check',
+  'post list',
+  'comment list',
+];
 
 const documents = bundle.files.filter(({ path }) => path.endsWith('.md'));
 const installed = new Set(bundle.files.map(({ path }) => path));
