@@ -31,6 +31,7 @@ export function startBackups(
     request: createCopyRequest(options.spacing),
     native: {
       assertAvailable() {},
+      isReady: async () => true,
       runtime: async () => ({ server: 'server', client: 'client' }),
       verifyDatabase: options.verifyDatabase,
       prepareRuntime: unavailable,

@@ -97,6 +97,7 @@ async function clone() {
       closePreview() {},
       native: {
         assertAvailable() {},
+        isReady: async () => true,
         runtime: async () => ({ server: 'server', client: 'client' }),
         verifyDatabase: (_path, _runtime, signal) => app.restores(signal),
         prepareRuntime: unavailable,
