@@ -12,6 +12,7 @@ import { demandYes } from '../ai/agent-tools/index.ts';
 import { whenTold } from '../ai/providers/index.ts';
 import { optionalContext } from '../base/optional-context/index.ts';
 import { ask, type CloudCall } from '../cloud/call/index.ts';
+import { personalMemory } from '../context/runtime-content/index.ts';
 import { createContextSave, editsIn, watchPersonalFiles } from '../context/save/index.ts';
 import { centralDocument, websiteProviderContext } from '../context/working-folder/index.ts';
 import type { AskPerson } from '../website-access/neighbours/index.ts';
@@ -229,6 +230,7 @@ async function prepareFolder(
       return `${file}\n${text}`;
     },
     deviceSource: source && ((await source) ?? UNKNOWN_SOURCE),
+    memory: await personalMemory(root, identity),
     attachments,
     /** What the agent of a Study needs besides its tools. */
     study: study && { ...study, saveContext: () => saveContext(signal) },

@@ -164,6 +164,7 @@ async function startReply(run: Run) {
       kind,
       website,
       deviceSource: prepared.deviceSource,
+      memory: prepared.memory,
       messages: turn.messages,
     }),
     project?.context ?? null,

@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { lstat, mkdir, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RuntimeFile } from '../../../content/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
@@ -48,13 +48,33 @@ export async function makeProfile(base: string, root: string, memoryIsLinked: st
   ])
     await makeProfileFolder(folder);
 
-  const memory = join(user, 'system-memory.md');
+  const memory = memoryIn(root);
   try {
     await writeFile(memory, MEMORY, { flag: 'wx', mode: 0o600 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
     if (!isPlainFile(await lstat(memory))) throw new Error(memoryIsLinked);
   }
+}
+
+const memoryIn = (profile: string) => join(profile, 'user/system-memory.md');
+
+export interface PersonalMemory {
+  file: string;
+  text: string;
+}
+
+/** What the person has asked to be remembered, without the lines that the file began with; nothing where that is all. */
+export async function personalMemory(
+  base: string,
+  identity: ProfileIdentity,
+): Promise<PersonalMemory | undefined> {
+  const file = memoryIn(brightfenProfile(base, identity));
+  // Through a link, agents would be told of any file of the computer.
+  const isPlain = await lstat(file).then(isPlainFile, () => false);
+  const whole = isPlain ? await readFile(file, 'utf8').catch(() => '') : '';
+  const text = whole.replaceAll('\r\n', '\n').replace(MEMORY.trimEnd(), '').trim();
+  return text ? { file, text } : undefined;
 }
 
 /** Makes sure that a real folder stands at the path. A folder that is there keeps its mode. */

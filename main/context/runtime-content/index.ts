@@ -5,7 +5,12 @@ import { contentLookups } from './lookups.ts';
 import { sealedCore } from './sealed-core.ts';
 import { windowsCore } from './windows-core.ts';
 
-export { brightfenProfile, isOnWindows } from './core-profile.ts';
+export {
+  brightfenProfile,
+  isOnWindows,
+  type PersonalMemory,
+  personalMemory,
+} from './core-profile.ts';
 export { nativeRuntimeMode } from './instructions.ts';
 export { chatProgressTools } from './progress-tool.ts';
 
