@@ -153,6 +153,7 @@ export default {
   handedOnFromWebsite:
     'An agent has written this in “{title}”, a conversation about {website}. Check it before you have it done.',
   writtenDocuments: 'Changed for all later conversations:',
+  writtenInGeneral: 'Changed for later conversations in General, not for those of websites:',
   openConversationHere: 'Open this conversation here',
   searchMatchCount: 'Saved message matches: {count}',
   ProviderPermissionRequested: 'Permission requested',

@@ -158,6 +158,7 @@ export default {
   handedOnFromWebsite:
     'Це написав агент у розмові «{title}» про сайт {website}. Перевірте, перш ніж доручати це виконати.',
   writtenDocuments: 'Змінено для всіх наступних розмов:',
+  writtenInGeneral: 'Змінено для наступних загальних розмов, але не для розмов сайтів:',
   openConversationHere: 'Відкрити цю розмову тут',
   searchMatchCount: 'Знайдено збережених повідомлень: {count}',
   ProviderPermissionRequested: 'Потрібен дозвіл',

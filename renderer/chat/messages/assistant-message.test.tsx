@@ -57,6 +57,19 @@ test('below a reply stands what later conversations are told from now on, and a 
   await act(() => root.unmount());
 });
 
+test('what is written in General says that it holds there alone, and what is remembered for a person holds everywhere', async () => {
+  const memory = 'C:\\Users\\robin\\user\\system-memory.md';
+  const written = { siteId: null, paths: ['house-rules.md', memory] };
+  const step = { id: '1', name: 'Save', state: 'complete' as const, written };
+  const { place, root } = await shown({ ...reply, tool_activity: [step] });
+  const notes = [...place.querySelectorAll('section')].map(({ textContent }) => textContent);
+  expect(notes).toEqual([
+    `Changed for all later conversations:${memory}`,
+    'Changed for later conversations in General, not for those of websites:house-rules.md',
+  ]);
+  await act(() => root.unmount());
+});
+
 test.each([
   ['a reply', reply, true, ''],
   ['an older hand-off', { ...handedOn, handed_on_from: {} }, false, 'in another conversation'],
