@@ -8,8 +8,7 @@ import { type RunEvent, type RunInput, SAVE_DOCUMENTS } from '../../shared/runs/
 import { createProviderSessions, type ProviderRunOptions } from '../ai/providers/index.ts';
 import { CloudRequestError } from '../base/errors/index.ts';
 import { createState } from '../base/state.ts';
-import { makeProfile } from '../context/runtime-content/core-profile.ts';
-import { brightfenProfile } from '../context/runtime-content/index.ts';
+import { prepareBrightfenCore } from '../context/runtime-content/index.ts';
 import { createBackgroundUploads } from '../context/save/index.ts';
 import { signedIn } from '../test-session.ts';
 import type { ReplyOptions } from '../website-access/attachments/index.ts';
@@ -228,9 +227,8 @@ test('a reply names what it has written, and a window loaded anew is told while 
 
 test('each reply is told what its person has had remembered, from the next message on and as no permission', async () => {
   const reply = await conversation([says('One'), says('Two'), says('Three')]);
-  const identity = { userId: 'robin', orgId: reply.input.orgId };
-  const profile = brightfenProfile(reply.folder, identity);
-  await makeProfile(reply.folder, profile, 'linked');
+  const { orgId } = reply.input;
+  const profile = await prepareBrightfenCore(reply.folder, { userId: 'robin', orgId });
   const memory = join(profile, 'user/system-memory.md');
   const told = async () => {
     reply.keep();
