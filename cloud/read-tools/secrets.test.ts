@@ -75,4 +75,4 @@ test('a long text without a secret is read at once', () => {
     '-----BEGIN PRIVATE KEY-----',
   ])
     withoutSecrets('', piece.repeat(4_000_000 / piece.length));
-}, 5000);
+});
