@@ -192,7 +192,10 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
     );
     const state = () =>
       done(wp('post list --post_status=any --post_type=any; wp option get blogname'));
-    const asks = `if ( 'cli' !== PHP_SAPI ) { http_response_code( 401 ); exit; }`;
+    await done(
+      run('cat >wp-content/advanced-cache.php', '<title>Before the change</title><?php exit;'),
+    );
+    const asks = `define( 'WP_CACHE', true ); if ( 'cli' !== PHP_SAPI ) { http_response_code( 401 ); exit; }`;
     await done(run(`sed -i "1a ${asks}" wp-config.php`));
     const visitors = "curl -s -o /dev/null -w '%{http_code}' https://harborbakery.example";
     expect(await done(run(visitors))).toBe('401');
@@ -217,6 +220,8 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
     }
     expect(await state()).toBe(before);
     expect((await run('ls evil')).code).not.toBe(0);
-    await run('sed -i 2d wp-config.php; rm wp-content/mu-plugins/orders.php');
+    await run(
+      'sed -i 2d wp-config.php; rm wp-content/mu-plugins/orders.php wp-content/advanced-cache.php',
+    );
   });
 });

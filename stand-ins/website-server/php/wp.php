@@ -132,6 +132,7 @@ function load_wordpress() {
 	}
 	// A closed website is closed to visitors; commands go on working with it.
 	early_filter( 'enable_maintenance_mode', static fn() => false );
+	early_filter( 'enable_loading_advanced_cache_dropin', static fn() => false );
 	define( 'WP_DISABLE_FATAL_ERROR_HANDLER', true );
 	eval( $options['exec'] ?? '' );
 	register_shutdown_function(
