@@ -23,13 +23,13 @@ export async function startPhp(options: {
   /** The folder of the PHP files beside this one. */
   scripts: string;
   /** Keeps what is compiled, so that a further worker answers sooner. */
-  cache: string;
+  cache: string | undefined;
   /** A folder of what the host has set for PHP. */
   host: string;
   environment: Record<string, string>;
 }) {
   const { php, website, scripts, cache, host, environment } = options;
-  const settings = ['-d', `opcache.file_cache='${cache}'`];
+  const settings = cache ? ['-d', `opcache.file_cache='${cache}'`] : [];
   const workers = new Set<Worker>();
   async function start(): Promise<Worker> {
     const port = await freePort();
