@@ -8,7 +8,7 @@ import { lockedTask } from './tasks.ts';
 export const INTERRUPTED =
   'The connection to the task worker was interrupted. Inspect the conversation before retrying.';
 
-/** Its computer can't say why it was silent, and others wait for the website. */
+/** Why an attempt ended whose computer can't say why it was silent, and others wait for the website. */
 export const SILENT =
   'Nothing was heard of the computer for 15 minutes: it slept, was offline or was switched off. So that others can go on with the website, this attempt has ended. Look at what is live before you retry.';
 

@@ -74,8 +74,8 @@ export async function demandApproved(open: Database, task: Task) {
 }
 
 /**
- * Those of the websites to which the Action of an access leads: a person has approved its words, which name them. Whoever has
- * written some of these leads nobody to where they may not work themselves, while they are there.
+ * The websites, of those that are asked for, to which the Action of an access leads: a person has approved its words, which
+ * name them. Whoever has written some of these leads nobody to where they may not work themselves, while they are there.
  */
 export async function approvedWebsites(
   database: Database,

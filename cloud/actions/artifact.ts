@@ -33,7 +33,7 @@ export const pathsOf = (
   return [...files.map(({ path }) => path), ...removed];
 };
 
-/** The same with others in the place of its own, and besides them. */
+/** The artifact with newer files in the place of its own, and besides them. */
 export function withFiles(artifact: Artifact, newer: Artifact): Artifact {
   const others = pathsOf({ artifact: newer });
   const files = artifact.files.filter(({ path }) => !others.includes(path));

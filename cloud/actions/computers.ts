@@ -113,7 +113,7 @@ export const computersOf = (database: Database, workspaceId: string): Promise<Co
     .orderBy('device_id')
     .execute();
 
-/** Its AI tool is connected and offers the model, as far as the computer has told. */
+/** The computer’s AI tool is connected and offers the model, as far as the computer has told. */
 export const hasModel = ({ models }: Computer, { provider, model }: AiSelection) =>
   models[provider]?.includes(model) ?? true;
 

@@ -18,7 +18,7 @@ export const declined = (task: Task, userId: string): StepChanges<'decline'> => 
   ...((task.delivery?.artifact || task.open_changes?.length) && { declined_by: userId }),
 });
 
-/** Its change was joined to its branch for somebody who may not have the Action go on after all. */
+/** Notes that an Action’s change is to leave its branch again: somebody had it joined who may not have the Action go on after all. */
 export async function leaveAgain(database: Database, taskId: string, userId: string) {
   const task = await taskOf(database, taskId);
   if (isAtRest(task) && !task.waiting && task.open_changes?.length)
@@ -51,7 +51,7 @@ export const takeOffLeft = (store: Store, siteId?: string) =>
     }
   });
 
-/** The same for one Action, where it is to leave. Nobody decides about it meanwhile. */
+/** Takes a single Action off its branches, where it is to leave. Nobody decides about it meanwhile. */
 export async function takeOff(store: Store, taskId: string) {
   const { database } = store;
   if (!(await taskOf(database, taskId)).declined_by) return;

@@ -25,10 +25,10 @@ const isDecided = sql<boolean>`(behind is not distinct from 'person' or kind = '
 export const putAsideAt = sql<Date | null>`(case when tasks.status in ('backlog', 'declined')
   then ${cameBy(sql<Date>`case when ${isDecided} then created_at end`)} end)`;
 
-/** It lies in Backlog by itself: nobody has begun it, its schedule has ended, or the service was restored. */
+/** An Action that lies in Backlog by itself: nobody has begun it, its schedule has ended, or the service was restored. */
 export const isLeft = sql<boolean>`(tasks.status = 'backlog' and ${cameBy(isDecided)} is false)`;
 
-/** People have put it off or declined it. */
+/** An Action that people have put off or declined. */
 export const isPutAside = ({ status, is_left }: Pick<Task, 'status'> & { is_left: boolean }) =>
   status === 'declined' || (status === 'backlog' && !is_left);
 

@@ -99,7 +99,7 @@ export const failAttempt = (
   });
 
 /**
- * The same, and notes what visitors of the website get then: half of some work may have taken it from them, and nobody may
+ * Ends an attempt, and notes what visitors of the website get then: half of some work may have taken it from them, and nobody may
  * look there for hours. Whoever ends the attempt may be about to quit, and doesn't wait for that.
  */
 export async function stopAttempt(

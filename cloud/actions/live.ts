@@ -49,7 +49,7 @@ export const returnToPerson = async (open: Database, task: Task) =>
   });
 
 /**
- * The same where a conversation has carried the Action out, by all that ran on the website itself since. What was tried on
+ * What a conversation leaves that has carried the Action out, by all that ran on the website itself since. What was tried on
  * its staging website is still there, with the backup that leads back from it.
  */
 export async function liveAfterConversation(open: Database, task: Task): Promise<Task['live']> {
@@ -76,7 +76,7 @@ export async function allLive(open: Database, task: Task, attempt: Attempt): Pro
   return { state: 'all', ...place, ...formerly(task, attempt), ...(backup && { backup }) };
 }
 
-/** It turned out right on that website. Its backup still leads back, for as long as nobody has said that it may stay. */
+/** What is live of an Action that turned out right on that website. Its backup still leads back, for as long as nobody has said that it may stay. */
 export function verifiedLive(task: Task, siteId: string): Task['live'] {
   const live = liveBefore(task, siteId);
   return live ? { ...live, state: 'all', isVerified: true } : null;

@@ -50,7 +50,7 @@ export async function beginnerOf(database: Database, taskId: string): Promise<'p
   return orderer === 'Schedule' || orderer === 'Auto-run' ? 'round' : 'person';
 }
 
-/** The same of what somebody's computer wants on a website: for the Action that it carries out there, or for themselves. */
+/** Who has ordered what somebody's computer wants on a website: for the Action that it carries out there, or for themselves. */
 export async function beginnerAt(
   database: Database,
   { siteId, userId }: { siteId: string; userId: string },

@@ -10,11 +10,11 @@ export const inOrder = (one: string, other: string) =>
 /** A dash comes before a point. */
 const sortable = (version: string) => `${version.replace(/(\.0+)*(?=-|$)/, '')}.`;
 
-/** Whether it brings that to this version or a later one. */
+/** Whether an Action brings a plugin, theme or WordPress itself to this version or a later one. */
 export const leadsAsFar = ({ updates }: Updating, { name, to }: Update): boolean =>
   (updates ?? []).some((one) => one.name === name && inOrder(one.to, to) >= 0);
 
-/** Whether the other one leaves nothing to do of its updates. */
+/** Whether the other Action leaves nothing to do of this one’s updates. */
 export const isDoneWith = ({ updates }: Updating, other: Updating): boolean =>
   Boolean(updates?.length) && (updates ?? []).every((update) => leadsAsFar(other, update));
 

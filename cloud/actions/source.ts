@@ -46,7 +46,7 @@ export async function reviewedSource(store: Store, attempt: Attempt) {
   return { files, repository: name, revision, ...(isLocal && former && { former }) };
 }
 
-/** Its change waits on the staging branch until somebody publishes it. */
+/** An Action whose change waits on the staging branch until somebody publishes it. */
 export const isTriedFirst = ({ delivery }: Task) => delivery?.stage === 'staging';
 
 async function liveHead(store: Store, { site_id }: Task, userId: string) {

@@ -52,7 +52,7 @@ export function taskRecord(task: Task, attempt?: string): Sendable<WorkflowTask>
   };
 }
 
-/** Those of these websites. The database leaves out what is long and nobody reads in a list. */
+/** The Actions of these websites. The database leaves out what is long and nobody reads in a list. */
 export const listed = (database: Database, siteIds: readonly string[]) =>
   database
     .selectFrom('tasks')

@@ -15,7 +15,7 @@ export interface Worker {
 }
 
 /**
- * Those who could take up an Action, first whoever does so first: the computers of its person, or the runners of a website's
+ * The computers that could take up an Action, first whoever does so first: the computers of its person, or the runners of a website's
  * agent until its round belongs to one of them.
  */
 export async function workersFor(database: Database, task: Task): Promise<Worker[]> {
@@ -41,7 +41,7 @@ async function runnersFor(database: Database, { id }: Task, computers: readonly 
   return runnersOf(agent?.runner_policy ?? null, computers);
 }
 
-/** Those that a website has chosen for its agent, in their order. */
+/** The computers that a website has chosen for its agent, in their order. */
 export const runnersOf = (policy: RunnerPolicy | null, computers: readonly Computer[]): Worker[] =>
   (policy?.runners ?? [])
     .filter(({ userId }) => !policy?.excludedUserIds.includes(userId))

@@ -29,7 +29,7 @@ export interface OpenChange {
   isLeft?: boolean | undefined;
 }
 
-/** The same beside others'. */
+/** An Action's open change, beside those of others. */
 export interface ActionsChange extends OpenChange {
   task: Pick<Task, 'id' | 'title' | 'status' | 'delivery'>;
 }
@@ -41,7 +41,7 @@ export const isGivenUp = (change: ActionsChange) =>
 export const isLeftOnStaging = ({ isLeft, on }: OpenChange) =>
   isLeft === true && !on.includes('production');
 
-/** It waits for somebody who looks at the staging website. */
+/** A change that waits for somebody who looks at the staging website. */
 export const isInReview = (change: ActionsChange) =>
   change.task.delivery?.stage === 'staging' &&
   change.task.status !== 'complete' &&
@@ -137,7 +137,7 @@ export async function letDeclinedLeave(
 export const roleOf = ({ delivery }: Pick<Task, 'delivery'>): BranchRole =>
   delivery?.stage === 'staging' ? 'staging' : 'production';
 
-/** Those that may have what it has changed: before it was tried on staging, it may have been on its way to the live website. */
+/** The branches that may have what an Action has changed: before it was tried on staging, it may have been on its way to the live website. */
 export const rolesOf = (task: Pick<Task, 'delivery'>): BranchRole[] =>
   roleOf(task) === 'staging' ? ['staging', 'production'] : ['production'];
 
