@@ -59,4 +59,18 @@ if [ "$name" = wp ] && [ "$address" ] && name_host "$at/wp-config.php" "$at/../w
     done
   fi
 fi
-exec "$program" ${tool:+"$tool"} "$@"
+
+# WP-CLI asks MariaDB's programs by names that not every server has.
+lent=
+case "$name $* " in wp*" db "*)
+  if ! command -v mariadb-dump && mysqldump --version | grep MariaDB && lent=$(mktemp -d); then
+    trap 'rm -rf "$lent"' EXIT
+    trap 'exit 1' HUP INT TERM
+    ln -s "$(command -v mysqldump)" "$lent/mariadb-dump"
+    ln -s "$(command -v mariadb || command -v mysql)" "$lent/mariadb"
+    PATH=$lent:$PATH
+  fi >/dev/null 2>&1
+  ;;
+esac
+[ "$lent" ] || exec "$program" ${tool:+"$tool"} "$@"
+"$program" ${tool:+"$tool"} "$@"

@@ -241,7 +241,6 @@ const [
   look = '',
   list = '',
   database = '',
-  repair = '',
 ] = commandsOf(`${SKILL}/transfer.md`);
 const [sweep = ''] = commandsOf(`${SKILL}/verify.md`);
 const hasRsync = !spawnSync('rsync', ['--version']).error;
@@ -369,16 +368,5 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
     expect(readFileSync(file, 'utf8')).toMatch(/^\/\*[\s\S]*CREATE TABLE `wp_posts`/);
     writeFileSync(settings, whole);
     expect(await listedTables(destination)).toContain('wp_posts');
-
-    // A host whose only client of MariaDB has the older name.
-    const tools = join(website.server.home, '.trellane/bin');
-    mkdirSync(tools, { recursive: true });
-    writeFileSync(join(tools, 'mysqldump'), '#!/bin/sh\necho "mysqldump from 11.8.3-MariaDB"\n', {
-      mode: 0o755,
-    });
-    rmSync(file);
-    const repaired = database.replace('\nwp db export', () => `\n${repair}wp db export`);
-    expect(await run(repaired)).toEqual({ code: 0, output: 'The database is here.' });
-    rmSync(tools, { recursive: true });
   });
 });

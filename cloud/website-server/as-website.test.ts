@@ -1,5 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -34,4 +41,30 @@ test.skipIf(process.platform === 'win32').each([
     env,
   });
   expect(run.toString().trim()).toBe(answer);
+});
+
+const OLDER = '#!/bin/sh\necho "mysqldump from 10.3-MariaDB"\n';
+
+test.skipIf(process.platform === 'win32').each([
+  ['lent, where it has only its older names', { mysqldump: OLDER }, 'from 10.3-MariaDB'],
+  ['its own', { mysqldump: OLDER, 'mariadb-dump': '#!/bin/sh\necho own\n' }, 'own'],
+  ['none, where it is MySQL', { mysqldump: '#!/bin/sh\necho 8.0\n' }, 'not found'],
+])('the export of MariaDB that wp asks for is %s', (_, programs, answer) => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'as-website-')));
+  const [bin, rest] = [join(folder, 'bin'), join(folder, 'rest')];
+  for (const made of [bin, rest]) mkdirSync(made);
+  // Nothing else that this computer has may be found.
+  for (const tool of ['sh', 'grep', 'mktemp', 'ln', 'rm']) {
+    const place = execFileSync('sh', ['-c', `command -v ${tool}`]).toString();
+    symlinkSync(place.trim(), join(bin, tool));
+  }
+  const files = { ...programs, wp: '#!/bin/sh\nmariadb-dump 2>&1 && exit 3\n' };
+  for (const [name, text] of Object.entries(files))
+    writeFileSync(join(bin, name), text, { mode: 0o755 });
+  const env = { PATH: bin, TMPDIR: rest, HOME: folder };
+  const command = `${AS_WEBSITE}\nwp --path=shop db export -\necho "ended with $?"`;
+  const said = execFileSync('sh', ['-c', command], { env }).toString();
+  expect(said).toContain(answer);
+  expect(said).toContain(`ended with ${answer === 'not found' ? 127 : 3}`);
+  expect(readdirSync(rest)).toEqual([]);
 });
