@@ -242,9 +242,9 @@ export default {
   stagingSourceBrightfen: 'Brightfen staging',
   stagingSourceBrightfenDescription: 'Coming later',
   setupNeedsAi:
-    '“Website setup” opens once an AI is connected, which does the work, and GitHub, which keeps your websites’ code. Until then you can add a hosting and its websites under Hostings.',
+    '“Website setup” and conversations begin once an AI is connected, which does the work, and GitHub, which keeps your websites’ code. Until then you can add a hosting and its websites under Hostings.',
   setupNeedsGitHub:
-    '“Website setup” opens once GitHub is connected, which keeps your websites’ code and each change of it. Without it you can add a hosting and its websites under Hostings.',
+    '“Website setup” and conversations begin once GitHub is connected, which keeps your websites’ code and each change of it. Without it you can add a hosting and its websites under Hostings.',
   hostingsByEditors: 'A workspace owner, administrator or editor can add a hosting.',
   websitesReady: 'Your websites',
   websitesReadyText: {
