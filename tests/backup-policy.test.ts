@@ -8,6 +8,7 @@ import {
   readFileSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -86,7 +87,9 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
     expect(statSync(backups).mode & 0o777).toBe(0o700);
     expect(statSync(join(backups, today)).mode & 0o777).toBe(0o600);
 
-    expect(run(backUp, { EXPORT: 'echo later' }).stdout).toContain('exists already');
+    const made = new Date(NOW - 2 * 3_600_000);
+    utimesSync(join(backups, today), made, made);
+    expect(run(backUp, { EXPORT: 'echo later' }).stdout).toContain('at 07:30 UTC');
     expect(contents(today)).toBe('-- Dump\n');
   });
 
@@ -120,7 +123,7 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
   ])('never take the copy of a staging website %s for the live one’s', (_, staging, name) => {
     const other = copyOf('20261112', name);
     expect(run(backUp, { ...staging, EXPORT: 'echo -- staging' }).status).toBe(0);
-    expect(run(backUp)).toMatchObject({ status: 0, stdout: expect.stringContaining('Copy made') });
+    expect(run(backUp)).toMatchObject({ status: 0, stdout: expect.stringContaining(today) });
     expect(copies()).toEqual([other, today].sort());
 
     const named = restore.replace(/^copy=.*/m, `copy=~/db-backups/${other}`);

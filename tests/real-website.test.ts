@@ -456,7 +456,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(result).toMatchObject({
       code: 0,
       output: expect.stringMatching(
-        /^Copy made and verified: .*-harbor_bakery-wp_-db-\d+\.sql\.gz$/,
+        /^The database was copied .* verified: .*-harbor_bakery-wp_-db-\d+\.sql\.gz$/,
       ),
     });
     expect((await run('gzip -dc ~/db-backups/*-db-*.sql.gz')).output).not.toContain(
