@@ -29,8 +29,14 @@ def markers(folder):
         names = set(os.listdir(folder))
     except OSError:
         return []
-    found = sorted(names & MARKERS)
-    return found + ['wp-admin'] if os.path.isdir(os.path.join(folder, 'wp-admin')) else found
+    found = names & MARKERS
+    if os.path.isdir(os.path.join(folder, 'wp-admin')):
+        found.add('wp-admin')
+        # WordPress takes its settings from the folder above, too, unless they are another WordPress's.
+        above = os.path.dirname(folder)
+        if os.path.isfile(above + '/wp-config.php') and not os.path.isfile(above + '/wp-settings.php'):
+            found.add('wp-config.php')
+    return sorted(found)
 
 
 def directory(path):
