@@ -124,7 +124,7 @@ const OTHER_TEXTS: Record<string, string[]> = {
 /** What an answer holds, and the documents name beside the tool that gives it. */
 const ANSWERED = [
   ...['id', 'websiteId', 'explorationChatId', 'startsAfterThisResponse'],
-  ...['available', 'backupAt', 'delivery', 'ready'],
+  ...['available', 'backupAt', 'delivery', 'ready', 'route', 'askedBy', 'approvedBy'],
 ];
 
 /** A command of WP-CLI with what follows it; others may stand within that. */

@@ -54,7 +54,7 @@ export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './runs.ts';
 export { runsLive, setExecution } from './settings.ts';
 export { acceptPrepared, reviewedSource } from './source.ts';
 export { demandHarmless, NOT_STAGING } from './staging-protections.ts';
-export { changeTask, madeIn } from './steps.ts';
+export { changeTask, madeIn, ORDERS } from './steps.ts';
 export {
   CONVERSATION_SOURCE,
   demandStillAllowed,

@@ -113,7 +113,7 @@ export const PROJECT_TOOLS: readonly WorkflowTool[] = [
     operation: 'tasks',
     step: 'Read project tasks',
     description:
-      'Lists the Actions of this conversation’s project that the person may see, with their status and the beginning of what was last recorded: all that are open first, then the latest finished ones. earlierLeftOut says how many finished ones are not among them. workedAt is when the latest work that changed the website for it ended, and backupAt the time of the backup from before that. A General conversation may name one website.',
+      'Lists the Actions of this conversation’s project that the person may see, with their status and the beginning of what was last recorded: all that are open first, then the latest finished ones. earlierLeftOut says how many finished ones are not among them. askedBy names the people who asked for it, approvedBy those who approved it. workedAt is when the latest work that changed the website for it ended, and backupAt the time of the backup from before that. A General conversation may name one website.',
     input: z.strictObject({ siteId: text.optional() }),
   },
   {
