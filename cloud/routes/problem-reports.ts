@@ -11,7 +11,7 @@ import {
   sendReport,
 } from '../problem-reports/index.ts';
 import { signedIn } from '../rights/index.ts';
-import { checkedDiagnostics } from '../support/index.ts';
+import { assertReachesSupport, checkedDiagnostics } from '../support/index.ts';
 
 /** Reports are the person's own, also in the conversation of an Action, which others read too. */
 export const problemReportRoutes: Routes<typeof problemReportRequests> = {
@@ -28,7 +28,8 @@ export const problemReportRoutes: Routes<typeof problemReportRequests> = {
     return { report: await prepareReport(database, { ...place, incidentId }, details) };
   }),
 
-  send: signedIn(async ({ database, user, parts, body: { version, diagnostics } }) => {
+  send: signedIn(async ({ database, deliver, user, parts, body: { version, diagnostics } }) => {
+    assertReachesSupport(deliver);
     const { id: userId, email } = user;
     const place = { userId, email, chatId: parts.chat, reportId: parts.report };
     const content = { version, diagnostics: checkedDiagnostics(diagnostics) };

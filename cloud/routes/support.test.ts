@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { supportRequests } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
-import { sendmail } from '../base/mail.ts';
+import { printMail, sendmail } from '../base/mail.ts';
 import { keepMessage, mailSupportMessages } from '../support/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
 
@@ -61,6 +61,16 @@ test.each([
   ['with broken diagnostics', { diagnostics: { version: 'latest' } }],
 ])('a message %s is refused', async (_, fault) => {
   expect((await person.send(supportRequests.submit, message(fault))).status).toBe(400);
+});
+
+test('where no mail is sent, nobody is told that support has the message', async () => {
+  const silent = await startTestCloud({ deliver: printMail });
+  const writer = await silent.person('person@example.com');
+  expect(await writer.send(supportRequests.submit, message())).toMatchObject({
+    status: 400,
+    error: expect.stringContaining('support would not get this'),
+  });
+  await silent.close();
 });
 
 test('a mail that could not be sent goes out later, as the mail program takes it', async () => {

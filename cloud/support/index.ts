@@ -1,3 +1,3 @@
 export { checkedDiagnostics } from './diagnostics.ts';
-export { mailSupportMessages } from './mail.ts';
+export { assertReachesSupport, mailSupportMessages } from './mail.ts';
 export { keepMessage } from './messages.ts';

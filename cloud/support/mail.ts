@@ -1,11 +1,21 @@
 import { sql } from 'kysely';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
-import type { Mail } from '../base/mail.ts';
+import { type DeliverMail, type Mail, printMail } from '../base/mail.ts';
 import { alone } from '../base/one-at-a-time.ts';
 import type { Database, Row } from '../database/index.ts';
+import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 
 const ENDINGS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'text/plain': 'txt' };
+
+/** Support reads mails alone: without them a message lies here, and nobody knows of it. */
+export function assertReachesSupport(deliver: DeliverMail) {
+  if (deliver === printMail)
+    throw new Refusal(
+      400,
+      'This service is not set up to send mail, so support would not get this. Choose “Email us” under “Contact us” instead.',
+    );
+}
 
 /** Mails every message that waits for it to whoever answers for support. One that fails is tried again later. */
 export const mailSupportMessages = (services: Mailing) =>

@@ -119,6 +119,8 @@ export default {
     'The access saved with {name} does not work yet, or no more, so nobody can tell which websites it opens. Connect it, or remove it.',
   supportInTeam:
     'Our support belongs to your team already. Choose under “Access” what it may do here.',
+  supportNotMailed:
+    'This service is not set up to send mail, so support would not get this. Choose “Email us” under “Contact us” instead.',
   supportNotLetIn: 'Our support cannot be let in at the moment.',
   searchAgain: 'Start this search again.',
   // Conversations and what is attached to them.

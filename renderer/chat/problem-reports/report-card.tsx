@@ -4,7 +4,7 @@ import {
   type ProblemReport,
   problemReportRequests,
 } from '../../../shared/cloud/index.ts';
-import { ask } from '../../cloud/index.ts';
+import { ask, transientApiError } from '../../cloud/index.ts';
 import { Button, Failure } from '../../kit/index.ts';
 import { useT } from '../../language/index.ts';
 
@@ -28,6 +28,7 @@ export function ProblemReportCard({ report, local, reload }: ProblemReportCardPr
     report.delivery === 'sent' ? 'sent' : 'draft',
   );
   const [reference, setReference] = useState<string>();
+  const [refusal, setRefusal] = useState('');
   const [cannotDismiss, setCannotDismiss] = useState(false);
   const isSending = useRef(false);
   const { id, chatId, version, delivery, evidence } = report;
@@ -45,6 +46,7 @@ export function ProblemReportCard({ report, local, reload }: ProblemReportCardPr
     if (isSending.current || isSent) return;
     isSending.current = true;
     setState('sending');
+    setRefusal('');
     try {
       const diagnostics = await window.trellane?.supportDiagnostics();
       const body = { version, diagnostics };
@@ -52,8 +54,10 @@ export function ProblemReportCard({ report, local, reload }: ProblemReportCardPr
       if (answer.status === 'sent') setReference(answer.reference);
       // This computer may also remember that the report was declined.
       setState(answer.status === 'sent' || answer.status === 'pending' ? answer.status : 'failed');
-    } catch {
-      setState('failed');
+    } catch (failure) {
+      if (transientApiError(failure)) return setState('failed');
+      setRefusal(failure instanceof Error ? failure.message : '');
+      setState('draft');
     } finally {
       isSending.current = false;
       void reload();
@@ -101,7 +105,8 @@ export function ProblemReportCard({ report, local, reload }: ProblemReportCardPr
         </p>
       )}
       {isPending && <p>{t('chat.ChatBugReportSavedOnThisDeviceTrellaneWill')}</p>}
-      {local?.status === 'rejected' && !isSent && (
+      <Failure text={refusal} />
+      {local?.status === 'rejected' && !isSent && !refusal && (
         <p>{t('chat.ChatBugReportSupportDeclinedThisSubmissionReviewThe')}</p>
       )}
       <Failure text={cannotDismiss && t('chat.ChatBugReportCouldNotDismissThisReportTry')} />
