@@ -5,7 +5,8 @@ const TEXTS = {
     enable: 'Enable browser connection',
     disable: 'Turn off browser connection',
     off: 'Trellane does not use this browser.',
-    waiting: 'Waiting for Trellane. Open the app on this computer.',
+    waiting:
+      'Waiting for Trellane. Open the app on this computer. If it is open, it may be using another Chrome profile: turn off the connection there.',
     connected: 'Connected to Trellane.',
     note: 'Trellane opens your hosting provider’s pages in tabs of its own, and reads no others. You sign in there yourself.',
   },
@@ -13,7 +14,8 @@ const TEXTS = {
     enable: 'Увімкнути підключення браузера',
     disable: 'Вимкнути підключення браузера',
     off: 'Trellane не користується цим браузером.',
-    waiting: 'Очікуємо Trellane. Відкрийте застосунок на цьому комп’ютері.',
+    waiting:
+      'Очікуємо Trellane. Відкрийте застосунок на цьому комп’ютері. Якщо він відкритий, то, можливо, користується іншим профілем Chrome: вимкніть підключення там.',
     connected: 'Підключено до Trellane.',
     note: 'Trellane відкриває сторінки вашого хостинг-провайдера в окремих вкладках і не читає інших. Входите туди ви самі.',
   },
