@@ -702,7 +702,7 @@ test('a question is answered by a click, and shows the answer after a reload', a
   expect(await card.getByRole('button', { name: 'Blue' }).isDisabled()).toBe(true);
 });
 
-test('a good picture stays, a wrong one says why', async () => {
+test('a good picture stays, a logo is drawn large, a wrong one says why', async () => {
   const page = await opened('Pinewood Dental');
   const png = Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
@@ -714,9 +714,18 @@ test('a good picture stays, a wrong one says why', async () => {
       { name: 'moving.gif', mimeType: 'image/gif', buffer: png },
       { name: 'photo.png', mimeType: 'image/png', buffer: png },
       { name: 'other.png', mimeType: 'image/png', buffer: png },
+      {
+        name: 'logo.svg',
+        mimeType: 'image/svg+xml',
+        buffer: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="120" height="40"/>'),
+      },
     ]);
   await conversation(page).getByRole('button', { name: 'Remove other.png' }).waitFor();
-  await conversation(page).getByText('Choose a PNG, JPEG, WebP or SVG image.').waitFor();
+  const logo = conversation(page).locator('form li', { hasText: 'logo.svg' }).locator('img');
+  expect(await logo.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(2048);
+  await conversation(page)
+    .getByText('write in your message where it lies on this computer')
+    .waitFor();
   await field(page).press('Enter');
   await page.getByRole('tab', { name: 'New conversation' }).first().waitFor();
   await conversation(page).getByRole('img', { name: 'photo.png' }).waitFor();

@@ -385,7 +385,8 @@ export default {
   stepAgentRun: 'Queue agent run',
   stepResumeLocal: 'Resume local WordPress',
   svgTooLarge: 'Use an SVG file up to 1 MB.',
-  pictureTypes: 'Choose a PNG, JPEG, WebP or SVG image.',
+  pictureTypes:
+    'Only PNG, JPEG, WebP and SVG pictures can be attached. For another file, write in your message where it lies on this computer.',
   svgNotRead: 'This SVG file could not be read.',
   svgNotPrepared: 'This SVG preview could not be prepared.',
   timeSkipped: 'This local time does not exist because the clocks change. Choose another time.',

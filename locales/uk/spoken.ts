@@ -390,7 +390,8 @@ export default {
   stepAgentRun: 'Поставити запуск агента в чергу',
   stepResumeLocal: 'Відновити локальний WordPress',
   svgTooLarge: 'Використайте файл SVG розміром до 1 МБ.',
-  pictureTypes: 'Виберіть зображення PNG, JPEG, WebP або SVG.',
+  pictureTypes:
+    'Додати можна лише зображення PNG, JPEG, WebP і SVG. Щодо іншого файлу напишіть у повідомленні, де він лежить на цьому комп’ютері.',
   svgNotRead: 'Не вдалося прочитати цей файл SVG.',
   svgNotPrepared: 'Не вдалося підготувати попередній перегляд цього SVG.',
   timeSkipped:

@@ -6,6 +6,8 @@ const LONGEST_SIDE = 2048;
 const SHORTEST_SIDE = 256;
 const MAX_FILE_BYTES = 20 * 1024 * 1024;
 const RASTER_TYPES = ['image/png', 'image/jpeg', 'image/webp'];
+const NO_PICTURE =
+  'Only PNG, JPEG, WebP and SVG pictures can be attached. For another file, write in your message where it lies on this computer.';
 const SVG_TOO_LARGE = 'Use an SVG file up to 1 MB.';
 
 export const isSvg = ({ type, name }: File) => type === 'image/svg+xml' || /\.svg$/i.test(name);
@@ -15,13 +17,15 @@ export const screenshotData = (file: File, most = MAX_IMAGE_BYTES): Promise<stri
   isSvg(file) ? svgPreview(file, most) : rasterData(file, most);
 
 async function rasterData(file: File, most: number) {
-  if (!RASTER_TYPES.includes(file.type)) throw new Error('Choose a PNG, JPEG, WebP or SVG image.');
+  if (!RASTER_TYPES.includes(file.type)) throw new Error(NO_PICTURE);
   if (file.size === 0 || file.size > MAX_FILE_BYTES)
     throw new Error(t('chat.chatimagesChooseAnImageUnder20MB'));
   const picture = await createImageBitmap(file);
   try {
+    const { width, height } = picture;
+    const longest = Math.min(LONGEST_SIDE, Math.max(width, height));
     const problem = t('chat.chatimagesThisImageCouldNotBePrepared');
-    return fitted({ picture, width: picture.width, height: picture.height, most }, problem);
+    return fitted({ picture, width, height, longest, most }, problem);
   } finally {
     picture.close();
   }
@@ -38,16 +42,24 @@ async function svgPreview(file: File, most: number) {
   await picture.decode();
   // A drawing without a size of its own gets the one that browsers give it.
   const { naturalWidth = 300, naturalHeight = 150 } = picture;
+  const [width, height] = [naturalWidth || 300, naturalHeight || 150];
+  // A logo's own size is often a few pixels, in which nobody sees its details.
   return fitted(
-    { picture, width: naturalWidth || 300, height: naturalHeight || 150, most },
+    { picture, width, height, longest: LONGEST_SIDE, most },
     'This SVG preview could not be prepared.',
   );
 }
 
-type Drawing = { picture: CanvasImageSource; width: number; height: number; most: number };
+type Drawing = {
+  picture: CanvasImageSource;
+  width: number;
+  height: number;
+  /** Of the sides of its drawing, unless that takes too many bytes. */
+  longest: number;
+  most: number;
+};
 
-function fitted({ picture, width, height, most }: Drawing, problem: string): string {
-  let longest = Math.min(LONGEST_SIDE, Math.max(width, height));
+function fitted({ picture, width, height, longest, most }: Drawing, problem: string): string {
   for (;;) {
     const scale = longest / Math.max(width, height);
     const dataUrl = drawn(picture, width * scale, height * scale, problem);
