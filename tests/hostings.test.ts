@@ -84,6 +84,10 @@ test.skipIf(!hasSshServer)(
     const { host, connection } = await context();
     expect(host.status).toBe('verified');
     expect(connection.ssh).toMatchObject({ method: 'password', fingerprint });
+    // People find it under "Servers" before its first website.
+    const { hosting_servers } = await person.ask(workspaceRequests.snapshot, { org: place.org });
+    const servers = hosting_servers.filter(({ hosting_id }) => hosting_id === place.hosting);
+    expect(servers).toMatchObject([{ legacy: true }]);
     const stored = JSON.stringify(
       await Promise.all([
         cloud.database.selectFrom('hostings').selectAll().execute(),

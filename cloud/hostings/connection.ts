@@ -9,6 +9,7 @@ import {
   serverSecretOf,
   usableSecretOf,
 } from '../website-server/index.ts';
+import { builtInServer } from './built-in-server.ts';
 import { lostByAccount } from './other-account.ts';
 import { newKey, placeKey, signInProblem } from './own-key.ts';
 import {
@@ -186,6 +187,8 @@ async function accept(
       .set({ status: 'verified', verified_at })
       .where('id', '=', hostingId)
       .execute();
+    // People see it among the hosting's servers before its first website.
+    await builtInServer(database, hostingId);
   });
   services.servers.endLapsed();
 }

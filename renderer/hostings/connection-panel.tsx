@@ -63,6 +63,9 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
   /** Connected in the person's own browser; what is done by hand has a tab beside that. */
   const isLed = isLedByAi(hosting.provider);
   const connectionTab = isLed ? 'overview' : 'connection';
+  /** Where its server access is, which a person may have entered by hand. */
+  const accessTab =
+    verifiesServerAccessManually(hosting) && hosting.connection.ssh ? 'connection' : connectionTab;
   const { state: led } = useHostingRun(hosting.id);
   /** A connection that wants something of the person, or has failed. */
   const isConnecting = connectionActive(led);
@@ -157,9 +160,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
         <TabsContent value="websites" className="flex flex-col gap-6 pt-4">
           <HostingInventory
             hosting={hosting}
-            onConnection={() =>
-              isUntouched && hasChat ? start(hosting.id) : setTab(connectionTab)
-            }
+            onConnection={() => (isUntouched && hasChat ? start(hosting.id) : setTab(accessTab))}
             onSetUp={() => (hasChat ? start(hosting.id) : setTab(connectionTab))}
           />
           {mayShare && <ResourceSharing kind="hosting" id={hosting.id} name={hosting.name} />}
@@ -223,7 +224,7 @@ export function ConnectionPanel(props: ConnectionPanelProps) {
               <TabsContent value="servers">
                 <HostingServers
                   hosting={hosting}
-                  onSetUp={() => setTab(connectionTab)}
+                  onSetUp={() => setTab(accessTab)}
                   onChange={() => setTab('connection')}
                 />
               </TabsContent>

@@ -73,10 +73,7 @@ export function HostingServers({
               const access = server.legacy ? hosting.connection.ssh : own[server.id];
               const shown = access?.pendingFingerprint;
               const name = access?.hostname ?? server.name;
-              const { label, checkedAt } = serverAccessStatus(hosting, server.id, {
-                isAlone: servers.length === 1,
-                isUsed: used.has(server.id),
-              });
+              const { label, checkedAt } = serverAccessStatus(hosting, server, used.has(server.id));
               return (
                 <li key={server.id}>
                   <div className="min-w-0">

@@ -7,9 +7,11 @@ import { AddWebsite } from './add-website.tsx';
 import { type InventoryAccount, type InventoryWebsite, noWebsiteToAddHint } from './inventory.ts';
 import { InventoryAccountList } from './inventory-account.tsx';
 import {
+  addsWebsitesByAddress,
   hasHostingInventory,
   isAccountConnected,
   isCustomServerHosting,
+  isServerReady,
   isServerRefused,
   isServerSeen,
 } from './kinds.ts';
@@ -44,8 +46,11 @@ export function InventoryWebsites(props: InventoryWebsitesProps) {
   });
   const isByHand = isServerSeen(hosting) && websiteSource(hosting, data).kind === 'by-hand';
   const isAuthorized = isAccountConnected(hosting);
+  /** Typed by their address, so that each row says what it needs. */
+  const isTyped = addsWebsitesByAddress(hosting) && isServerReady(hosting);
   const needsReview =
     !isAuthorized &&
+    !isTyped &&
     !isServerRefused(hosting) &&
     websites.some(
       ({ canConnect, site }) =>

@@ -1,33 +1,30 @@
-import { type Hosting, ownAccesses } from '../../shared/cloud/index.ts';
+import { type Hosting, ownAccesses, type WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import type { LabelKey } from '../../shared/texts/index.ts';
-import { isCustomServerHosting } from './kinds.ts';
 
-/** How far Trellane has got into one server of a hosting. */
+type Server = Pick<WorkspaceSnapshot['hosting_servers'][number], 'id' | 'legacy'>;
+
+/** How far Trellane has got into one server of a hosting; `isUsed` where a website there works. */
 export function serverAccessStatus(
-  hosting: Hosting,
-  serverId: string,
-  server: {
-    /** The account has no other. */
-    isAlone: boolean;
-    /** A website there works. */
-    isUsed: boolean;
-  },
+  { connection }: Hosting,
+  { id, legacy }: Server,
+  isUsed: boolean,
 ): { label: LabelKey; checkedAt?: string | undefined } {
-  const { ssh } = hosting.connection;
-  const access = ownAccesses(hosting.connection)[serverId];
-  const isOther = !access && server.isAlone && ssh?.hasChanged;
-  if (access?.pendingFingerprint || isOther)
+  // The hosting's own access leads to its built-in server, and to no other.
+  const { ssh } = connection;
+  const own = ownAccesses(connection)[id];
+  if (legacy ? ssh?.hasChanged : own?.pendingFingerprint)
     return { label: 'websites.HostingServersOtherIdentity' };
-  if (access?.verifiedAt)
+  const checkedAt = (legacy ? ssh : own)?.verifiedAt;
+  if (checkedAt)
     return {
-      label: 'websites.hostinginventoryConnectionEstablished',
-      checkedAt: access.verifiedAt,
+      label: legacy
+        ? 'websites.hostinginventoryServerAccessVerified'
+        : 'websites.hostinginventoryConnectionEstablished',
+      checkedAt,
     };
-  if (isCustomServerHosting(hosting) && server.isAlone && ssh?.verifiedAt)
-    return { label: 'websites.hostinginventoryServerAccessVerified', checkedAt: ssh.verifiedAt };
-  if (server.isUsed) return { label: 'websites.hostinginventoryWebsiteAccessVerified' };
+  if (isUsed) return { label: 'websites.hostinginventoryWebsiteAccessVerified' };
   return {
-    label: access?.publicKey
+    label: own?.publicKey
       ? 'websites.hostinginventoryKeyPreparedServerAccessNotVerified'
       : 'websites.hostinginventoryServerAccessNotVerified',
   };
