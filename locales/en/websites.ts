@@ -392,7 +392,7 @@ export default {
   HostingConnectionAutomaticConnectionIsNotAvailableFor:
     'Automatic connection is not available for this hosting yet.',
   HostingConnectionGoDaddyAlreadyConnected:
-    'This hosting is already connected. Advanced setup replaces its server access with details you enter.',
+    'This hosting is already connected. Advanced setup adds another server access with details you enter. The one that works stays.',
   HostingConnectionCreateTrellaneAccessKey: 'Create Trellane access key',
   HostingConnectionSaveServerAccess: 'Save server access',
   HostingConnectionServerVerified: 'Server verified',
@@ -590,6 +590,10 @@ export default {
     'Verify this hosting’s server access first; its websites are found after that.',
   hostinginventoryAddGoDaddyWebsiteByAddress:
     "Add this hosting's website by its address in Manage hosting → Manual setup.",
+  aiConnectsEachWebsite:
+    'Your AI connects the websites of this account, one at a time: Manage hosting → Connection.',
+  askForAnotherWebsite:
+    'To connect another website of this account, ask for it in the connection chat.',
   hostinginventoryOtherWebsites: 'Other websites',
   hostingrunsStartingConnection: 'Starting connection…',
   hostingrunsWebsiteConnectionFailed: 'Website connection failed',

@@ -402,7 +402,7 @@ export default {
   HostingConnectionAutomaticConnectionIsNotAvailableFor:
     'Автоматичне підключення для цього хостингу ще недоступне.',
   HostingConnectionGoDaddyAlreadyConnected:
-    'Цей хостинг уже підключено. Розширене налаштування замінить його доступ до сервера даними, які ви введете.',
+    'Цей хостинг уже підключено. Розширене налаштування додасть ще один доступ до сервера з даними, які ви введете. Той, що працює, залишиться.',
   HostingConnectionCreateTrellaneAccessKey: 'Створити ключ доступу Trellane',
   HostingConnectionSaveServerAccess: 'Зберегти доступ до сервера',
   HostingConnectionServerVerified: 'Сервер перевірено',
@@ -607,6 +607,10 @@ export default {
     'Спочатку перевірте доступ до сервера цього хостингу; після цього Trellane знайде його сайти.',
   hostinginventoryAddGoDaddyWebsiteByAddress:
     'Додайте сайт цього хостингу за адресою: Керувати хостингом → Ручне налаштування.',
+  aiConnectsEachWebsite:
+    'Ваш ШІ підключає сайти цього облікового запису по одному: Керувати хостингом → Підключення.',
+  askForAnotherWebsite:
+    'Щоб підключити ще один сайт цього облікового запису, попросіть про це в чаті підключення.',
   hostinginventoryOtherWebsites: 'Інші сайти',
   hostingrunsStartingConnection: 'Починаємо підключення…',
   hostingrunsWebsiteConnectionFailed: 'Не вдалося підключити сайт',

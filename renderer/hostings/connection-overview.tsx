@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { Hosting } from '../../shared/cloud/index.ts';
 import { HostingConnector } from '../guided-connections/index.ts';
 import { Failure, Section } from '../kit/index.ts';
@@ -5,7 +6,7 @@ import { useT } from '../language/index.ts';
 import { openHostingSetupChat, useStepChats } from '../setup-chats/index.ts';
 import { useOperation, usePerson, useWindowStore, useWorkspace } from '../window/index.ts';
 import { ConnectionChat } from './connection-chat.tsx';
-import { verifiedAccess } from './kinds.ts';
+import { addsWebsitesByAddress, verifiedAccess } from './kinds.ts';
 
 type ConnectionOverviewProps = {
   hosting: Hosting;
@@ -23,6 +24,7 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
   const t = useT();
   const { sitegroundAccess } = hosting.connection;
   const isVerified = hosting.status === 'verified';
+  const hasChat = window.trellane !== undefined && !isEmbedded;
   return (
     <>
       {(sitegroundAccess || isVerified) && (
@@ -36,9 +38,12 @@ export function ConnectionOverview(props: ConnectionOverviewProps) {
           <p className="text-muted">
             {t('websites.HostingConnectionPassiveConnectionBrowserSetupOngoingWebsite')}
           </p>
+          {hasChat && isVerified && addsWebsitesByAddress(hosting) && (
+            <p>{t('websites.askForAnotherWebsite')}</p>
+          )}
         </Section>
       )}
-      {window.trellane && !isEmbedded ? (
+      {hasChat ? (
         <ConnectionChat hosting={hosting} isWanted={isWanted} isShown={isShown} />
       ) : (
         <ConnectorBesideChats hosting={hosting} busy={busy} />
@@ -54,9 +59,19 @@ function ConnectorBesideChats({ hosting, busy }: { hosting: Hosting; busy: boole
   const store = useWindowStore();
   const stepChats = useStepChats();
   const { isBusy, failure, operate } = useOperation();
+  const websites = data.sites.filter(({ hosting_id }) => hosting_id === hosting.id).length;
+  /** So many there were when the person last asked for one more. */
+  const [asked, setAsked] = useState<number>();
   const showChat = () =>
     operate(async () => {
-      const chatId = await openHostingSetupChat({ userId, orgId, hosting, chats: data.chats });
+      const chatId = await openHostingSetupChat({
+        userId,
+        orgId,
+        hosting,
+        chats: data.chats,
+        isAnother: hosting.status === 'verified' && asked !== websites,
+      });
+      setAsked(websites);
       await store.refresh();
       stepChats?.report('hosting', chatId);
       stepChats?.show(chatId);

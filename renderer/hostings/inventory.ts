@@ -1,6 +1,7 @@
 import type { Hosting, Website, WorkspaceSnapshot } from '../../shared/cloud/index.ts';
 import { addressIdentity } from '../../shared/website-address.ts';
 import { t } from '../language/index.ts';
+import { isLedByAi } from '../this-computer/index.ts';
 import {
   addsWebsitesByAddress,
   hasHostingInventory,
@@ -299,7 +300,11 @@ export function noWebsiteToAddHint(hosting: Hosting | undefined): string {
     );
   if (hosting && isListedInBrowser(hosting))
     return t('websites.HostingInventoryConnectThisHostingToDiscoverIts');
-  return hosting && addsWebsitesByAddress(hosting)
-    ? t('websites.hostinginventoryAddGoDaddyWebsiteByAddress')
-    : t('common.ownedTestThisHostingSConnectionTo43');
+  if (hosting && addsWebsitesByAddress(hosting))
+    return t(
+      isLedByAi(hosting.provider) && !hosting.connection.ssh
+        ? 'websites.aiConnectsEachWebsite'
+        : 'websites.hostinginventoryAddGoDaddyWebsiteByAddress',
+    );
+  return t('common.ownedTestThisHostingSConnectionTo43');
 }

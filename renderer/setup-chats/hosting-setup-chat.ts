@@ -9,6 +9,8 @@ interface HostingChat {
   hosting: Pick<Hosting, 'id' | 'provider'>;
   /** Those that the person has in the workspace. */
   chats: readonly Chat[];
+  /** The person wants one more website of a connected account. Their former conversation has ended with its own. */
+  isAnother?: boolean;
 }
 
 const LED =
@@ -29,6 +31,9 @@ const OWN_ROUTES: Partial<Record<HostingFamily, string>> = {
   'adm-tools':
     'If this hosting already has ADM Tools access, use the admitted recheck operation. If it needs authorization, say in one short line that I press Connect ADM Tools in this hosting’s Connection settings and sign in there, and that no token belongs in chat.',
 };
+
+const ANOTHER =
+  ' The account has a connected website already: connect another one, and ask me which.';
 
 const WITHOUT_EXTENSION =
   'The Browser Bridge extension can’t run on this computer, and nothing here needs it: take the guide for any other server.';
@@ -68,9 +73,10 @@ export function openHostingSetupChat(asked: HostingChat): Promise<string> {
 }
 
 async function open(asked: HostingChat, key: string) {
-  const { orgId, hosting, chats } = asked;
+  const { orgId, hosting, chats, isAnother } = asked;
   const saved = localStorage.getItem(key);
-  if (saved && chats.some(({ id, site_id }) => id === saved && !site_id)) return saved;
+  if (!isAnother && saved && chats.some(({ id, site_id }) => id === saved && !site_id))
+    return saved;
   const { id, provider } = hosting;
   const { name, family } = providerOf(provider);
   const route = thisComputer().hasExtension
@@ -79,7 +85,7 @@ async function open(asked: HostingChat, key: string) {
   const chat = await launchConversation(
     orgId,
     { title: `Connect ${name}`, siteId: null, hostingId: id },
-    `Help me connect ${name} for hosting ${id}. Read brightfen-add-hosting and use this exact hosting. ${route}`,
+    `Help me connect ${name} for hosting ${id}. Read brightfen-add-hosting and use this exact hosting. ${route}${isAnother ? ANOTHER : ''}`,
   );
   localStorage.setItem(key, chat.id);
   localStorage.setItem(`${keyOf(asked)}chat:${chat.id}`, id);

@@ -3,7 +3,9 @@ import {
   type AnswerOf,
   admToolsRequests,
   explorationRequests,
+  type Hosting,
 } from '../../../../shared/cloud/index.ts';
+import { providerOf } from '../../../../shared/hosting-providers.ts';
 import { ask } from '../../../cloud/call/index.ts';
 import type { AgentToolOptions } from '../options.ts';
 import { appTool } from './app-tool.ts';
@@ -29,8 +31,9 @@ export const hostingCheckTool = appTool(
     const { api, appAction } = options;
     const place = { org: orgId, hosting: hostingId };
     const known = (await workspaceOf(options, orgId)).hosting.filter(({ id }) => id === hostingId);
-    const saved = known[0] && savedList(known[0]);
-    if (saved) return { checked: false, saved, hosting: hostingsFor(known), next: ONLY_SAVED };
+    const [one] = known;
+    const saved = one && savedList(one);
+    if (saved) return { checked: false, saved, hosting: hostingsFor(known), next: missingIn(one) };
     const begun: AnswerOf<typeof explorationRequests.begin> =
       operation === 'recheck-adm'
         ? await ask(api, admToolsRequests.recheck, place)
@@ -65,6 +68,11 @@ export const hostingCheckTool = appTool(
 
 const ONLY_SAVED =
   'This provider’s websites are listed by its own pages alone. This is the list as it was saved last. A website that is missing in it is added in “Get started” by its address and folder.';
+const NEVER_LISTED =
+  'Nothing lists this account’s websites. Follow brightfen-add-hosting with this hosting to find and connect another one.';
+
+const missingIn = ({ provider }: Pick<Hosting, 'provider'>) =>
+  providerOf(provider).listsWebsites === 'person' ? NEVER_LISTED : ONLY_SAVED;
 
 /** Has the window begin a queued exploration after this reply. Answers whether it will. */
 export function startExploration(
