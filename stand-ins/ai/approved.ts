@@ -24,7 +24,13 @@ export async function asApproved(turn: Turn, commands: string[]): Promise<string
   };
 
   const written: string[] = [];
-  for (const [, name] of reports.matchAll(/^Success: Updated '([\w-]+)' option\./gm)) {
+  const later = JSON.stringify(Object(recovery).unapproved ?? []);
+  for (const [success, name] of reports.matchAll(/^Success: Updated '([\w-]+)' option\./gm)) {
+    // Staging shows what nobody has approved. This report names no values, but the order does.
+    if (later.includes(success)) {
+      written.push(...commands.filter((command) => command.includes(`wp option update ${name} `)));
+      continue;
+    }
     const value = await read(`option get ${name}`);
     if (value === undefined) return `${UNREAD}\n\n${reports}`;
     written.push(`wp option update ${name} ${quoted(String(value))}`);
