@@ -115,7 +115,7 @@ async function noteFault(services: Visits, taskId: string) {
   const { live } = await taskOf(services.database, taskId);
   if (live?.state !== 'part' || !live.answered) return;
   const failureThen = await faultOf(services, live.siteId);
-  if (failureThen === undefined) return;
+  if (typeof failureThen !== 'number') return;
   await services.database
     .updateTable('tasks')
     .set({ live: JSON.stringify({ ...live, failureThen }) })

@@ -18,7 +18,7 @@ import { takeOff } from './declined.ts';
 import { endAttempt } from './failed.ts';
 import { completeOlder, propose } from './findings.ts';
 import { filesChangedSince } from './held.ts';
-import { faultOf, HOMEPAGE } from './homepage.ts';
+import { failsBehind, faultOf, HOMEPAGE } from './homepage.ts';
 import { comeAgain, endInTurn, leaveToLatest } from './left-questions.ts';
 import { allLive, liveAfter, verifiedLive } from './live.ts';
 import { withLeftFiles } from './put-back.ts';
@@ -167,17 +167,16 @@ export async function acceptReport(
 }
 
 /** A homepage that answered before the work and gives no page now has failed, whatever else was seen. */
-async function brokenSince(services: Parameters<typeof faultOf>[0], attempt: Attempt) {
-  const { live } = await taskOf(services.database, attempt.task_id);
-  if (live?.siteId !== attempt.site_id || !live.answered) return;
-  const fault = await faultOf(services, attempt.site_id);
-  return (
-    fault !== undefined && {
-      name: HOMEPAGE,
-      passed: false,
-      evidence: `It answered before this work. Now it gives ${fault ? `error ${fault}` : 'no answer'}.`,
-    }
-  );
+async function brokenSince(services: Services, { task_id, site_id }: Attempt) {
+  const { live } = await taskOf(services.database, task_id);
+  if (live?.siteId !== site_id || !live.answered) return;
+  const seen = await faultOf(services, site_id);
+  const isClosed = seen === 'closed';
+  if (seen === undefined || (isClosed && !(await failsBehind(services, site_id)))) return;
+  const now = isClosed
+    ? 'The website is closed for a time, and WordPress fails to make the page behind'
+    : `Now it gives ${seen ? `error ${seen}` : 'no answer'}`;
+  return { name: HOMEPAGE, passed: false, evidence: `It answered before this work. ${now}.` };
 }
 
 /** As the computer asks it. What people say to it is theirs to say. */

@@ -20,6 +20,7 @@ export {
   type RunningCommand,
   TooManyWords,
 } from './long-command.ts';
+export { madeForVisitor } from './made-for-visitor.ts';
 export {
   type AccessPlace,
   AWAITS_LOGIN,
