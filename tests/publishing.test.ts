@@ -782,6 +782,7 @@ test('a schedule has stopped work done anew, and not once more beside what it wa
       taskId: id,
       dueAt: new Date(),
       occasion: 'Schedule',
+      repeats: true,
       sourcePaths: new Set(['shared.css']),
       userId: user_id ?? '',
       deviceId,
