@@ -699,8 +699,11 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
   test('is checked behind its closing while that lasts', async () => {
     const { person, beginAction } = website;
     const { of, begin, ...action } = await beginAction();
-    // A busy machine may have taken too long to say so.
-    await website.cloud.database.updateTable('task_attempts').set({ answered: true }).execute();
+    // This process knows no certificate of the example world.
+    const { database } = website.cloud;
+    await database.updateTable('task_attempts').set({ answered: true }).execute();
+    const ofSite = database.updateTable('websites').where('id', '=', website.site.id);
+    await ofSite.set({ url: `http://${REAL_WEBSITE}` }).execute();
     const report = (attempt: string, content: object) =>
       person.ask(attemptRequests.report, { ...of, body: { attempt, report: content } });
     await run(withValues(closeForVisitors, { until: '"+1 hour"' }));
@@ -716,7 +719,8 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       const checks = [{ name: 'The shop', passed: true, evidence: 'It is there.' }];
       await report((await begin()).attempt, { summary: 'All is well', checks });
       const { task } = await person.ask(actionRequests.read, of);
-      const failed = { error: 'Verification did not pass: Visitors get the homepage.' };
+      const evidence = expect.stringContaining('WordPress fails');
+      const failed = { outcome: { checks: [...checks, { passed: false, evidence }] } };
       expect(task, what).toMatchObject(passes ? { status: 'ready_for_review' } : failed);
       if (passes) break;
       const retry = { action: 'retry' as const, revision: task.revision };
@@ -725,6 +729,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     }
     await run(`rm ${breaks}`);
     await run(withValues(closeForVisitors, { purpose: 'open' }));
+    await ofSite.set({ url: `https://${REAL_WEBSITE}` }).execute();
   });
 
   test('comes back from an export of its database', async () => {
