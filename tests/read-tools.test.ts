@@ -66,6 +66,11 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
         wp eval '$menu = wp_create_nav_menu( "Main" ); wp_update_nav_menu_item( $menu, 0, array( "menu-item-title" => "Contact", "menu-item-url" => home_url( "/contact/" ), "menu-item-status" => "publish" ) );'; } >/dev/null
         wp post create --porcelain --post_title="Password rules" --post_status=draft --post_name=key-rules --meta_input='{"_price":"4.20","_pay_token":"rye7","sku":"KF-2024-Rye-Sourdough-XL"}'`),
     );
+    const sent = await done(
+      wp(
+        `post create --porcelain --post_type=flamingo_inbound --post_status=publish --post_title=Order --post_content='Rolls for rye7@mail.example'`,
+      ),
+    );
     const greets = `<?php echo "Found: "; register_shutdown_function( function () { echo PHP_EOL, "Deprecated on line 3"; } );`;
     await done(
       run('mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/greets.php', greets),
@@ -83,6 +88,10 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
       },
       [`post meta get ${id} sku`]: { found: 'KF-2024-Rye-Sourdough-XL' },
       [`post meta get ${id} _pay_token`]: { found: '(hidden)' },
+      [`post get ${sent} --fields=post_content`]: { found: { post_content: 'Rolls for (hidden)' } },
+      'post list --post_type=flamingo_inbound --fields=post_title,post_content': {
+        found: [{ post_title: 'Order', post_content: 'Rolls for (hidden)' }],
+      },
       'option get shop_mail': {
         found: { from: 'shop@bakery.example', smtp: { pass: '(hidden)', port: 587 } },
       },

@@ -12,6 +12,7 @@ test.each([
   { oauth: { client: 'rye7' } },
   { slack_webhook: 'https://hooks.example/rye7' },
   { _billing_email: 'rye7@example.com' },
+  { _from_email: 'rye7@example.com', '_field_your-name': 'Maria rye7' },
   { live: 'sk_live_51Hrye7rye7Rye7' },
   { map: 'AIzaSyD-9tSrye7PouQMnMX-a7eZSW0jkFMBWY' },
   'https://x.example/?id=3&licence=rye7',
@@ -34,7 +35,7 @@ test.each([
   { post_content: '<p>Your password: at least 12 letters. Key dates: 3 May, 4 June.</p>' },
   { password_protected: true, license: null, auth: false, show_password: 'yes' },
   { meta_key: '_price', keywords: 'bread, rolls', keyboard_help: 'Press Enter' },
-  { focus_keyphrase: 'rye bread' },
+  { focus_keyphrase: 'rye bread', woocommerce_myaccount_lost_password_endpoint: 'lost-password' },
   { salt: '1.2 g in 100 g', passion_fruit: '4.20', author_name: 'Robin Vale' },
   { prices: ['4.20', '1234567890123456', 1234567890123456] },
   { sku: 'KF-2024-Rye-Sourdough-XL', ean: '4006381333931' },
@@ -54,13 +55,32 @@ test.each([
   expect(hidden(value)).toBe(JSON.stringify(value));
 });
 
-test('of a file an agent reads its code, without what its settings define', () => {
-  const code = `if ( $password === $_POST['password'] ) { $args = array( 'key' => 'field_5f3a' ); }`;
-  const settings = `define( 'DB_PASSWORD', 'rye7' ); define("AUTH_KEY", "it's rye7"); define( 'WP_DEBUG', true );`;
-  expect(withoutCertainSecrets(code)).toBe(code);
-  expect(withoutCertainSecrets(settings)).toBe(
-    `define( 'DB_PASSWORD', (hidden) ); define("AUTH_KEY", (hidden)); define( 'WP_DEBUG', true );`,
-  );
+test.each([
+  `define( 'DB_PASSWORD', 'rye7' );`,
+  `define("AUTH_KEY", "it's rye7");`,
+  `define( 'FTP_PASS', 'rye7' );`,
+  `$phpmailer->Password = 'rye7 abcd efgh ijkl';`,
+  `const SMTP_PASSWORD = 'Rye7-bread';`,
+  `'api_key' => 'a1b2c3rye7', // of the newsletter`,
+  '{"host":"smtp.example","smtp_pass":"rye7-bread"}',
+  '"{\\"client_secret\\":\\"rye7-bread\\"}"',
+  `Stripe::setApiKey( 'sk_live_51Hrye7rye7Rye7' );`,
+  `"private_key": "-----BEGIN PRIVATE KEY-----\\nMIIrye7\\n-----END PRIVATE KEY-----\\n"`,
+])('an agent reads no secret in a file with %s', (text) => {
+  expect(withoutCertainSecrets(text)).toMatch(/\(hidden\)/);
+  expect(withoutCertainSecrets(text)).not.toMatch(/rye7/i);
+});
+
+test.each([
+  `if ( $password === $_POST['password'] ) { $args = array( 'key' => 'field_5f3a' ); }`,
+  `define( 'WP_DEBUG', true ); $mail->Password = SMTP_PASSWORD;`,
+  `'password' => __( 'Password', 'shop' ), 'Secret' => 'Geheim', 'token' => 'WC_Payment_Token'`,
+  `'new_password' => 'At least 12 letters', 'lost_password' => 'lost-password'`,
+  `{"devDependencies":{"jsonwebtoken":"^9.0.2"},"password":"Passwort"}`,
+  `wp.ajax( '&token=' + Math.random().toString( 36 ) + '&secret=%1$s' );`,
+  `if ( strpos( $key, "-----BEGIN PRIVATE KEY-----" ) ) { return openssl_sign( $data, $key ); }`,
+])('an agent reads all of a file with %s', (text) => {
+  expect(withoutCertainSecrets(text)).toBe(text);
 });
 
 test('a long text without a secret is read at once', () => {
@@ -73,6 +93,7 @@ test('a long text without a secret is read at once', () => {
     '$P$',
     "define('",
     '-----BEGIN PRIVATE KEY-----',
+    'pass="',
   ])
     withoutSecrets('', piece.repeat(4_000_000 / piece.length));
 });
