@@ -46,9 +46,13 @@ export const websiteFileSearch = tool({
   async read(place, { query, path }) {
     const search = `others=$(other_websites)
 at=.\${target#"$root"}
-find_own "$at" \\( -name '.?*' -o -name uploads ! -path "$at" -o -name 'wp-config*' \\) -prune -o \
--type f ! -iname 'credentials*' ! -iname 'secret*' \
--exec grep -nIHF -m 5 -e ${quoted(query)} -- {} + | cut -c1-400 | sed '201{s/.*/And more: search folder by folder./;q;}'`;
+lines() {
+  find_own "$at" \\( -name '.?*' -o -name uploads ! -path "$at" -o -name 'wp-config*' \\) -prune -o \
+"$@" -type f ! -iname 'credentials*' ! -iname 'secret*' \
+-exec grep -nIHF -m 5 -e ${quoted(query)} -- {} +
+}
+# Translations repeat each text of the code, many times over.
+{ lines ! -path '*/languages/*'; lines -path '*/languages/*'; } | cut -c1-400 | sed '201{s/.*/And more: search folder by folder./;q;}'`;
     return withoutItsSecrets(await onServer(place, within(path, search)));
   },
 });
