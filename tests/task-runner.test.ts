@@ -169,6 +169,18 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     },
   );
 
+  test('goes on without any backup where its server keeps no copy either, and says so', async () => {
+    const webRoot = siteFile('../../db-backups/index.html');
+    mkdirSync(dirname(webRoot), { recursive: true });
+    writeFileSync(webRoot, '');
+    onTestFinished(() => rmSync(webRoot));
+    const { watch } = await approved({ details: '```\nwp option update blogname Hasty\n```' });
+    await computer().next({ withoutCopies: async () => true });
+    expect(readFileSync(siteFile('../site-data.json'), 'utf8')).toContain('Hasty');
+    const none = 'No backup of the website was made before this work. No copy was made. ';
+    expect(JSON.stringify(await watch())).toContain(none);
+  });
+
   test('asks once for all that it needs, also where the app is closed at each further question', async () => {
     const { person, site } = websites;
     await addBeside('Books', siteFile('../../lanternbooks.example/public_html'));

@@ -1,9 +1,10 @@
 import type { StepOutcome } from '../../shared/cloud/index.ts';
 import type { Services } from '../http/route.ts';
+import { lookToConnect } from './explorations/index.ts';
 import { DISABLED } from './known-website.ts';
 import { verifyServerKey } from './server-keys.ts';
 import { endCheck, websiteToCheck } from './website-check.ts';
-import { hostOf, installed, look } from './wordpress.ts';
+import { hostOf, installed } from './wordpress.ts';
 
 interface Check {
   siteId: string;
@@ -24,7 +25,7 @@ export async function verifyGoDaddyWebsite(
   const signIn = await verifyServerKey(services, hostingId, server);
   if ('error' in signIn) return { ok: false, error: signIn.error };
   const place = { sitePath, phpBinary: 'php', url: site.url };
-  const found = await look(services, signIn, place);
+  const found = await lookToConnect(services, signIn, place);
   if ('problem' in found) return endCheck(database, site, found, signIn);
   if (hostOf(found.home) !== hostOf(site.url)) {
     const problem = `The WordPress in this folder belongs to ${hostOf(found.home)}.`;

@@ -15,9 +15,9 @@ import {
   usableSecretOf,
 } from '../website-server/index.ts';
 import { discoveryAfter } from './access-revision.ts';
+import { lookToConnect } from './explorations/index.ts';
 import { changeConnection } from './saved-connection.ts';
 import { endCheck, foundAgain } from './website-check.ts';
-import { look } from './wordpress.ts';
 
 type Access = NonNullable<HostingConnection['ssh']>;
 
@@ -249,7 +249,7 @@ async function reconnected(services: Services, signIn: SavedSignIn) {
     const sitePath = site.verification.sitePath ?? site.connection.sitePath;
     if (!sitePath) return;
     const folder = { sitePath, phpBinary: site.connection.phpBinary || 'php', url: site.url };
-    const found = await look(services, signIn, folder);
+    const found = await lookToConnect(services, signIn, folder);
     await endCheck(database, site, foundAgain(found, folder, site), signIn).catch((error) => {
       // It has moved meanwhile, which keeps no other one waiting.
       if (!(error instanceof Refusal)) throw error;

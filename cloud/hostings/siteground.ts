@@ -4,13 +4,14 @@ import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { saveServerSecret, usableSecretOf } from '../website-server/index.ts';
 import { isAt } from './connection.ts';
+import { lookToConnect } from './explorations/index.ts';
 import { websiteAt } from './known-website.ts';
 import { newKey, publicKeyOf } from './own-key.ts';
 import { changeConnection } from './saved-connection.ts';
 import { verifiedSignIn } from './sign-in.ts';
 import { type Existing, entryIn, whileNobodyAdds } from './taken-folder.ts';
 import { insertWebsite } from './websites.ts';
-import { installed, look } from './wordpress.ts';
+import { installed } from './wordpress.ts';
 
 /** Makes the key that a person imports at SiteGround. It stays the same: it may be in use there. */
 export const createSiteGroundKey = ({ database, ...services }: Services, hostingId: string) =>
@@ -56,7 +57,7 @@ export async function addSiteGroundWebsite(
   const signIn = await verifiedSignIn(services, hostingId, seen);
   if ('error' in signIn) return signIn;
   const installation = { sitePath, phpBinary: 'php', url };
-  const wordpress = await look(services, signIn, installation);
+  const wordpress = await lookToConnect(services, signIn, installation);
   if ('problem' in wordpress) return { error: wordpress.problem };
   const verified = installed(wordpress, installation, { url });
   return whileNobodyAdds(services, signIn, { workspaceId, sitePath }, async (open, inFolder) => {

@@ -7,11 +7,12 @@ import type {
 import type { Database } from '../../database/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
+import { lookToConnect } from '../explorations/index.ts';
 import { AMBIGUOUS, DISABLED } from '../known-website.ts';
 import { type Existing, entryIn, whileNobodyAdds } from '../taken-folder.ts';
 import { endCheck, foundAgain, saveOutcome, websiteToCheck } from '../website-check.ts';
 import { insertWebsite } from '../websites.ts';
-import { hostOf, look } from '../wordpress.ts';
+import { hostOf } from '../wordpress.ts';
 import { withAccount } from './account.ts';
 import { type AdmToolsApi, AdmToolsProblem, type AdmWebsite, NewPasswordNeeded } from './api.ts';
 import { serverOfAccount } from './server-access.ts';
@@ -150,7 +151,7 @@ async function connectedWith(
   });
   if (!found.path?.startsWith('/')) throw new AdmToolsProblem(NO_FOLDER);
   const place = { sitePath: found.path, phpBinary: 'php', url };
-  const wordpress = await look(services, signIn, place);
+  const wordpress = await lookToConnect(services, signIn, place);
   const serverAccess = 'password' in signIn.secret ? ('password' as const) : undefined;
   const id = siteId ?? (await recordOf(services.database, hostingId, found))?.id;
   // Its server may have turned out to be another one just now.

@@ -8,11 +8,12 @@ import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { quoted, type ServerSignIn } from '../../website-server/index.ts';
 import { MOST_NAMED, questionAboutAccount } from '../account-question.ts';
+import { lookToConnect } from '../explorations/index.ts';
 import { forgetProviderToken, providerToken } from '../provider-token.ts';
 import { changeConnection, demandSameAccess } from '../saved-connection.ts';
 import { signInOf } from '../sign-in.ts';
 import { insertWebsite } from '../websites.ts';
-import { hostOf, installed, look } from '../wordpress.ts';
+import { hostOf, installed } from '../wordpress.ts';
 import { CloudwaysProblem, cloudwaysApi } from './api.ts';
 import { handoffOf, type Run, saveApplication } from './handoff.ts';
 
@@ -97,7 +98,7 @@ export async function verifyApplication(services: Services, run: Run): Promise<V
   if (!sitePath) return KEY_REQUIRED;
   const { hostname } = application;
   const place = { sitePath, phpBinary: 'php', ...(hostname && { url: `https://${hostname}` }) };
-  const wordpress = await look(services, signIn, place);
+  const wordpress = await lookToConnect(services, signIn, place);
   if ('problem' in wordpress) throw new Refusal(409, wordpress.problem);
   const url = `https://${hostname ?? hostOf(wordpress.home)}`;
   // The login leads to another application of the server.

@@ -64,7 +64,7 @@ mkdir -p "$d" && : > "$f" || exit 20
 trap 'rm -f "$f"' EXIT
 curl -fsSL -m 12 -o "$f" ${WP_CLI.address} || wget -q -T 12 -O "$f" ${WP_CLI.address} || exit 21
 ${quoted(place.phpBinary ?? 'php')} -r 'exit(hash_file("sha256", $argv[1]) === $argv[2] ? 0 : 1);' "$f" ${WP_CLI.sha256} || exit 22
-chmod 700 "$f" && ln "$f" "$d/wp" || exit 20`,
+chmod 700 "$f" && { ln "$f" "$d/wp" || [ -x "$d/wp" ]; } || exit 20`,
     { 0: 'ready', 20: 'repair-denied', 22: 'integrity-failed' } as const,
     'download-failed',
   );
