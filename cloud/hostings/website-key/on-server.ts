@@ -8,7 +8,7 @@ import {
   type ServerSignIn,
   type ShortCommand,
 } from '../../website-server/index.ts';
-import { look } from '../wordpress.ts';
+import { lookToConnect } from '../explorations/index.ts';
 
 /** A login with the key that lets the service in as it. */
 export interface SiteLogin {
@@ -136,7 +136,7 @@ export const isDown = async (services: Services, place: SitePlace) =>
   'problem' in (await lookAs(services, place, place.signIn));
 
 const lookAs = (services: Services, { folder, php, address }: SitePlace, signIn: ServerSignIn) =>
-  look(services, signIn, { sitePath: folder, phpBinary: php || 'php', url: address });
+  lookToConnect(services, signIn, { sitePath: folder, phpBinary: php || 'php', url: address });
 
 const signInWith = (signIn: ServerSignIn, { username, privateKey }: SiteLogin): ServerSignIn => ({
   ...signIn,
