@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SITEGROUND_PORT } from '../../shared/cloud/index.ts';
@@ -218,7 +218,7 @@ function placePrograms(
   options: { wp: string; scripts: string; cache: string | undefined; host: string },
 ) {
   const { wp, scripts, cache, host } = options;
-  const own = join(programs, '../wp');
+  const own = join(programs, '../.wp');
   for (const folder of [programs, own, host, ...(cache ? [cache] : [])])
     mkdirSync(folder, { recursive: true });
   const place = (file: string, lines: string[]) =>
@@ -229,10 +229,10 @@ function placePrograms(
     `opcache.file_cache='${cache}'`,
     'opcache.file_cache_only=1',
   ];
-  const settings = [
-    `auto_prepend_file='${join(scripts, 'internet.php')}'`,
-    ...(cache ? caching : []),
-  ];
+  // A backup takes what runs for a website, and lies neither beside its program nor in such a folder, for a part of it.
+  const internet = join(OTHERS.wp ? own : scripts, 'internet.php');
+  if (OTHERS.wp) copyFileSync(join(scripts, 'internet.php'), internet);
+  const settings = [`auto_prepend_file='${internet}'`, ...(cache ? caching : [])];
   writeFileSync(join(own, 'wp.ini'), `${settings.join('\n')}\n`);
   const run = [
     '# The host’s settings come first, and whoever runs the command may add to them.',
