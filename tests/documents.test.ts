@@ -309,7 +309,11 @@ describe('the documents for agents', () => {
 });
 
 test('the window translates the sentences of others as they say them', () => {
-  const sources = ['cloud', 'shared', 'main', 'renderer'].flatMap(sourcesOf);
+  const sources = [
+    ...['cloud', 'shared', 'main', 'renderer'].flatMap(sourcesOf),
+    // Their commands answer, too.
+    ...documents.map(({ text }) => text),
+  ];
   const isSaidWhole = (text: string) =>
     // Values stand in them, several sentences or a bracket may come from several places, and a state gets its full stop
     // where a reason follows.
