@@ -27,7 +27,7 @@ import { updateFiles } from './http/update-files.ts';
 import { usagePage } from './http/usage-page.ts';
 import { webBuild } from './http/web-build.ts';
 import { type Instances, joinInstances } from './instances/index.ts';
-import { tidyGitFolders } from './repositories/index.ts';
+import { rememberTemplate, tidyGitFolders } from './repositories/index.ts';
 import { holdBackAfterRestore, reportLacking } from './restored.ts';
 import { ROUTES } from './routes/index.ts';
 import { startDueWork, tryForWaiting } from './schedules/index.ts';
@@ -224,6 +224,7 @@ export async function startCloud(options: CloudOptions): Promise<Cloud> {
         await tidyGitFolders(services);
         await reportLacking({ database, secrets, keeping });
         await updateInstalledSkills(services);
+        await rememberTemplate(database);
         await options.prepare?.({
           database,
           origin,

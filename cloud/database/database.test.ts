@@ -127,7 +127,8 @@ test.each([
 ])('a database of %s is refused, and left as it is', async (_, name, refusal) => {
   const { place, drop } = await freshDatabase(process.env.DATABASE_URL);
   const old = await openDatabase(place);
-  await sql`update kysely_migration set name = ${name}`.execute(old);
+  await sql`truncate kysely_migration`.execute(old);
+  await sql`insert into kysely_migration values (${name}, '')`.execute(old);
   await expect(migrate(old, [later])).rejects.toMatchObject(refusal);
   const { rows } = await sql`select name from kysely_migration`.execute(old);
   expect(rows).toEqual([{ name }]);

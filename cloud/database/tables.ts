@@ -777,6 +777,7 @@ export interface Tables {
     template_version: string | null;
     objects: number | null;
   };
+  website_templates: { version: string; files: Json<{ path: string; text: string }[]> };
   repository_saves: { repository_id: string; operation_id: string; head: string };
   documents: {
     id: string;

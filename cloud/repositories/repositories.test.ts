@@ -235,6 +235,27 @@ test('an upgrade adds to documents, however others have moved or lengthened them
   ]);
 });
 
+test('an upgrade can compare the new template with the one that the website follows', async () => {
+  const plan = () => owner.ask(contextTemplateRequests.plan, place);
+  // What a later version of the service finds of this one.
+  const { previous, target } = await plan();
+  expect(previous).toEqual({ version: target.version, documents: target.documents });
+  const { database } = cloud;
+  const follow = (template_version: string) =>
+    database.updateTable('repositories').set({ template_version }).execute();
+  const files = [{ path: '.trellane/context/ux.md', text: '# {{name}}\n' }];
+  await database
+    .insertInto('website_templates')
+    .values({ version: '0.8.0', files: JSON.stringify(files) })
+    .execute();
+  await follow('0.8.0');
+  const documents = [{ path: 'ux.md', content: '# Old $& Mill\n' }];
+  expect((await plan()).previous).toEqual({ version: '0.8.0', documents });
+  await follow('0.7.0');
+  expect((await plan()).previous).toEqual({ version: '0.7.0' });
+  await follow(target.version);
+});
+
 test('reading or saving one file leaves all others unread, in older versions too', async () => {
   const snapshot = () => owner.ask(website.snapshot, { ...place, kind, query: {} });
   const { head: commit } = await snapshot();

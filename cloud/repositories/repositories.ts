@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { bundle } from '../../content/index.ts';
+import { bundle, type RuntimeFile, type WebsiteTemplate } from '../../content/index.ts';
+import type { Database } from '../database/index.ts';
 import { notFound } from '../http/refusal.ts';
 import {
   type FileWrite,
@@ -90,14 +91,26 @@ async function makeRepository(store: RepositoryStore, place: RepositoryPlace): P
   return repository;
 }
 
+/** Keeps what websites begin with by this version, for the day on which a later one is compared with it. */
+export const rememberTemplate = (
+  database: Database,
+  { version, files }: Pick<WebsiteTemplate, 'version' | 'files'> = bundle.template,
+) =>
+  database
+    .insertInto('website_templates')
+    .values({ version, files: JSON.stringify(files.map(({ path, text }) => ({ path, text }))) })
+    .onConflict((conflict) => conflict.doNothing())
+    .execute();
+
 /** The template's files for one repository, by the paths that they have there. */
 export function templateTexts(
   kind: RepositoryPlace['kind'],
   website: { name: string; url: string },
+  files: readonly Pick<RuntimeFile, 'path' | 'text'>[] = bundle.template.files,
 ): { path: string; content: string }[] {
   const prefix = `.trellane/${kind}/`;
   const values: Record<string, string> = { '{{name}}': website.name, '{{url}}': website.url };
-  return bundle.template.files
+  return files
     .filter(({ path }) => path.startsWith(prefix))
     .map(({ path, text }) => ({
       path: path.slice(prefix.length),

@@ -38,7 +38,7 @@ export const contextTemplateRoutes: Routes<typeof contextTemplateRequests> = {
     return {
       website,
       expectedHead: context.head,
-      previous: { version: context.template_version },
+      previous: await formerTemplate(store.database, context.template_version, website),
       target: {
         version,
         sha256,
@@ -89,6 +89,20 @@ export const contextTemplateRoutes: Routes<typeof contextTemplateRequests> = {
     return { head, version };
   }),
 };
+
+/** Without documents where the website began before they were kept. */
+async function formerTemplate(
+  database: Database,
+  version: string | null,
+  website: { name: string; url: string },
+) {
+  const former = await database
+    .selectFrom('website_templates')
+    .select('files')
+    .where('version', '=', version)
+    .executeTakeFirst();
+  return { version, documents: former && templateTexts('context', website, former.files) };
+}
 
 const placeOf = ({ org, site }: { org: string; site: string }) => ({
   workspaceId: org,

@@ -1,3 +1,4 @@
+import { bundle } from '../../content/index.ts';
 import {
   bindReached,
   type Change,
@@ -6,7 +7,7 @@ import {
   type Store,
   saveAccount,
 } from '../github/index.ts';
-import { openRepository, type RepositoryStore } from '../repositories/index.ts';
+import { openRepository, type RepositoryStore, rememberTemplate } from '../repositories/index.ts';
 
 /** The theme as it is on the example websites, by its paths. */
 const THEME = Object.fromEntries(
@@ -113,6 +114,10 @@ async function fill(
 }
 
 const OLDER_CONTEXT = 'North Trail Outfitters';
+const OLDER = {
+  version: '0.9.0',
+  files: bundle.template.files.filter(({ path }) => !path.endsWith('/dns.md')),
+};
 
 /** Lets one website follow an older template, so that there is an upgrade to try. */
 export async function placeOlderContext(store: RepositoryStore): Promise<void> {
@@ -127,9 +132,10 @@ export async function placeOlderContext(store: RepositoryStore): Promise<void> {
   if (!site) return;
   const place = { workspaceId: site.workspace_id, siteId: site.id, kind: 'context' } as const;
   const { id } = await openRepository(store, place);
+  await rememberTemplate(store.database, OLDER);
   await store.database
     .updateTable('repositories')
-    .set({ template_version: '0.9.0' })
+    .set({ template_version: OLDER.version })
     .where('id', '=', id)
     .execute();
 }
