@@ -79,7 +79,8 @@ export async function softwareOf(place: WorkPlace) {
         'plugin list --fields=name,title,status,version,update,update_version --format=json',
         'theme list --fields=name,title,status,version,update,update_version --format=json',
       ]
-        .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1`)
+        // It leaves the line of a JSON open.
+        .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1; echo`)
         .concat(`${ELSEWHERE} &`, OFFERED, 'wait')
         .join('\n'),
     )}`,
