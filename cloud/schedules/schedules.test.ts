@@ -165,7 +165,11 @@ test('the schedules of somebody who has left say so before they are due', async 
 const configure = (
   revision: number,
   cadence: 'daily' | 'off',
-  { person = owner, deviceId = laptop }: { person?: Pick<Person, 'ask'>; deviceId?: string } = {},
+  {
+    person = owner,
+    deviceId = laptop,
+    ...first
+  }: { person?: Pick<Person, 'ask'>; deviceId?: string; startAt?: string } = {},
 ) =>
   person.ask(skillRequests.configure, {
     org,
@@ -178,9 +182,21 @@ const configure = (
       parameters: {},
       extraContext: '',
       autoAccept: false,
-      schedule: { cadence, timezone: 'UTC', deviceId, selection },
+      schedule: { cadence, timezone: 'UTC', deviceId, selection, ...first },
     },
   });
+
+test('a website’s own look begins on the day that somebody names, and goes on from there', async () => {
+  await cloud.database.deleteFrom('site_skills').execute();
+  const next = async () =>
+    (await owner.ask(scheduleRequests.list, { org, query: {} })).own[0]?.next_due;
+  await configure(0, 'daily', { startAt: '2030-03-04T09:00:00Z' });
+  expect(await next()).toBe('2030-03-04T09:00:00.000Z');
+  await configure(1, 'daily');
+  expect(await next()).toBe('2030-03-04T09:00:00.000Z');
+  await configure(2, 'daily', { startAt: '2020-03-04T09:00:00Z' });
+  expect(await next()).toMatch(/T09:00:00.000Z$/);
+});
 
 test('a schedule says wherever it shows that its computer is away', async () => {
   await save({});

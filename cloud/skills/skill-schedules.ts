@@ -1,6 +1,6 @@
 import { intervalHours, type SkillSchedule } from '../../shared/cloud/index.ts';
 import { computersOf, moveScheduled, obstacleTo, withdrawScheduled } from '../actions/index.ts';
-import { afterOneInterval, nextWhenActive } from '../base/recurrence.ts';
+import { nextRun, nextWhenActive } from '../base/recurrence.ts';
 import type { Database } from '../database/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import { PERSON_LEFT, plansWithoutPerson } from '../rights/index.ts';
@@ -43,12 +43,15 @@ export async function setSkillSchedule(open: Database, request: Settings) {
     timezone: schedule.timezone,
   };
   const now = new Date();
+  const { startAt } = schedule;
   const keepsPace =
+    !startAt &&
     known?.next_due &&
     known.cadence === recurrence.cadence &&
     known.interval_hours === recurrence.interval_hours &&
     known.timezone === recurrence.timezone;
-  const first = afterOneInterval(recurrence, now);
+  const starts_at = startAt ? new Date(startAt) : now;
+  const first = nextRun({ ...recurrence, starts_at }, now) ?? now;
   const worker = schedule.deviceId ? userId : (known?.user_id ?? userId);
   const saved = {
     ...recurrence,

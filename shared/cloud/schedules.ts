@@ -188,6 +188,8 @@ export const skillSchedule = z.strictObject({
   /** Only a custom one counts them. */
   hours: z.number().optional(),
   timezone: timeZone,
+  /** Without one, it first runs after one interval, or goes on as planned. */
+  startAt: time.optional(),
   deviceId: id.optional(),
   selection: selection.optional(),
 });
