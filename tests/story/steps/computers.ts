@@ -348,6 +348,31 @@ export const COMPUTERS = [
     does: ({ world, thing }) => change(world, thing),
   }),
   step<Computer>({
+    name: 'reads what all want for its website, wherever its work is tried',
+    often: 3,
+    to: busy(({ task, run }) => task.phase === 'execute' && run),
+    expected: () => 'either',
+    async does({ world, thing: { work, person } }) {
+      if (!work) return;
+      const { org, task, run: runId = '' } = work;
+      const wishes = [...world.wishes].filter(([place]) => place.startsWith(task.site_id));
+      for (const [place, content] of wishes) {
+        const path = place.slice(task.site_id.length + 1);
+        const asked = { name: 'context_read', arguments: { path } };
+        const body = { attempt: task.attempt, runId, ...asked };
+        const of = { org, task: task.id, body };
+        const answer = await world.ask(person, attemptRequests.useReadTool, of);
+        if (!answer.content) return answer;
+        if (Object(answer.content).content !== content)
+          throw new Broken(
+            'An Action’s agent reads what people want for its website.',
+            `${path} for ${task.title}: ${JSON.stringify(answer)}`,
+          );
+      }
+      return;
+    },
+  }),
+  step<Computer>({
     name: 'only looks at the website, before it changes anything',
     often: 3,
     to: busy(({ task, isWritten, run }) => task.phase === 'execute' && !isWritten && !run),
