@@ -60,16 +60,27 @@ if [ "$name" = wp ] && [ "$address" ] && name_host "$at/wp-config.php" "$at/../w
   fi
 fi
 
-# WP-CLI asks MariaDB's programs by names that not every server has.
+# What a database is opened with, and not every server or website has, is lent in a folder.
 lent=
+lend() {
+  [ ! "$lent" ] || return 0
+  lent=$(mktemp -d) || return
+  trap 'rm -rf "$lent"' EXIT
+  trap 'exit 1' HUP INT TERM
+}
 case "$name $* " in wp*" db "*)
-  if ! command -v mariadb-dump && mysqldump --version | grep MariaDB && lent=$(mktemp -d); then
-    trap 'rm -rf "$lent"' EXIT
-    trap 'exit 1' HUP INT TERM
+  # WP-CLI asks MariaDB's programs by these names.
+  if ! command -v mariadb-dump && mysqldump --version | grep MariaDB && lend; then
     ln -s "$(command -v mysqldump)" "$lent/mariadb-dump"
     ln -s "$(command -v mariadb || command -v mysql)" "$lent/mariadb"
     PATH=$lent:$PATH
   fi >/dev/null 2>&1
+  # Where WordPress lacks this file it refuses, and a backup is needed most. Links lead to all the rest.
+  if [ -f wp-load.php ] && [ ! -f wp-includes/version.php ] && case $* in *--path=*) false ;; esac && lend; then
+    mkdir -p "$lent/core/wp-includes" && echo '<?php $wp_version = "6.0";' >"$lent/core/wp-includes/version.php"
+    ln -s "$here"/* "$(settings path)" "$lent/core" 2>/dev/null
+    set -- "$@" --path="$lent/core"
+  fi
   ;;
 esac
 [ "$lent" ] || exec "$program" ${tool:+"$tool"} "$@"
