@@ -13,7 +13,12 @@ import { signalCommand } from '../cloud/website-server/commands.ts';
 import { copyRequests } from '../shared/cloud/index.ts';
 import { TIDY_REPLACED } from '../shared/server-lists.ts';
 import { done } from './support/real-website.ts';
-import { hasWholeWebsite, startWholeWebsite, type WholeWebsite } from './support/way-back.ts';
+import {
+  COMPARE,
+  hasWholeWebsite,
+  startWholeWebsite,
+  type WholeWebsite,
+} from './support/way-back.ts';
 
 /** On a busy machine a restore alone takes two minutes. */
 const PATIENTLY = { timeout: 240_000 };
@@ -145,12 +150,15 @@ UPDATE wp_options SET option_value = 'Newer' WHERE option_name = 'blogname'`);
     const df = join(website.server.programs, 'df');
     const free = `$([ -f ${work}/room ] && echo 1 || echo 99999999)`;
     writeFileSync(df, `#!/bin/sh\necho "disk 0 0 ${free}"\n`, { mode: 0o755 });
+    await website.wp('post create --post_type=shop_order --post_title=Rolls');
     const cut = website.bring();
     await expect.poll(isBack, { ...PATIENTLY, interval: 20 }).toBe(true);
     signal('KILL');
     expect((await cut).code).not.toBe(0);
     rmSync(df);
     await expect.poll(state, PATIENTLY).toBe('back');
+    // Nobody has heard from it what it took.
+    expect((await website.runHere(COMPARE)).output).toMatch(/^was: {2}shop_order \d+ “Rolls”$/m);
     await change('DROP TABLE wp_loaves; DROP FUNCTION newer');
   }, 1_200_000);
 

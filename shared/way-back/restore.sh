@@ -138,6 +138,7 @@ restore() {
   open_again
   carry_away && rm "$work/under-way"
   [ "$only" ] || name_unasked
+  [ "$only" ] || is_elsewhere || name_unpaid
   [ "$only$undo" ] || { name_newer; rm -f "$work/database"; }
   [ ! "$undo" ] || remove "$work/$undo"
   stay_away

@@ -38,3 +38,16 @@ foreach ( $kinds as $kind => $names ) {
 echo implode( "", array_slice( $lines, 0, 200 ) ), count( $lines ) > 200 ? count( $lines ) - 200 . " more are not named here.\n" : "";
 PHP
 }
+
+# What the restores of this website have taken that was written after $since. One whose connection was cut has named it to nobody.
+name_taken() {
+  local place lost
+  # A table that is newer than the backup has stayed, and the website knows nothing of it.
+  table() { sed -n "s/^$prefix$1	//p" "$place/tables" | grep . || [ "$place" != "${kept-}" ] || [ "$undo" ] || sed -n "s/^own	\($prefix$1\)\$/\1/p" "$new/whose"; }
+  for place in ~/trellane-restore/replaced-*; do
+    [ -f "$place/done" ] && [ "$(cat "$place/website")" = "$to" ] && [ "${place##*/}" != "${undo-}" ] || continue
+    [ "$place" = "${kept-}" ] || ask "SELECT 1 FROM $(table posts) LIMIT 1" >/dev/null 2>&1 || continue
+    lost=$(name_written "was: ")
+    [ ! "$lost" ] || printf "Written after %s, and now only in the tables that %s names, or in newer ones:\n%s\n" "$since" "$place/tables" "$lost"
+  done
+}
