@@ -146,3 +146,17 @@ test('a problem report is the same one with newer diagnostics, until its text ch
   expect(post).toHaveBeenCalledOnce();
   await expect(send('b', { at: 2 })).rejects.toMatchObject({ status: 409 });
 });
+
+test('a problem report that was refused goes out when its person sends it again, and not by itself', async () => {
+  const { outbox, post, list } = scene();
+  const path = `/api/support/chats/${randomUUID()}/reports/${randomUUID()}/send`;
+  const send = (at: number) =>
+    outbox.submit({ path, method: 'POST', body: { version: 'a', diagnostics: { at } } });
+  post.mockRejectedValueOnce(new CloudRequestError('This service sends no mail.', 400));
+  await expect(send(1)).rejects.toThrow('sends no mail');
+  await outbox.reconcile();
+  expect(post).toHaveBeenCalledOnce();
+  expect(await send(2)).toEqual(sent);
+  expect(post).toHaveBeenLastCalledWith(path, { version: 'a', diagnostics: { at: 2 } });
+  expect(await list()).toEqual([['sent', 'R1']]);
+});

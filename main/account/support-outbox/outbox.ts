@@ -87,6 +87,8 @@ export class SupportOutbox {
         'This submission changed. Review a new report before sending.',
         409,
       );
+    // Nobody has what was refused, and the reason may be gone.
+    if (row.status === 'rejected') row = { ...row, body: request.body, status: 'pending' };
     return this.#send(actor, file, row);
   }
 
