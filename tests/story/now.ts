@@ -40,6 +40,8 @@ export interface Schedule {
   site: Website;
   kind: string;
   status: string;
+  /** Its only time may have passed. */
+  isOnce: boolean;
   revision: number;
   /** Those on whose computers its work may be done. */
   runBy: readonly Person[];
@@ -394,7 +396,7 @@ export async function lookAround({ cloud: { database }, people }: World) {
         .flatMap(({ user_id }) => person(user_id) ?? []);
       const name = `${subject} at ${site?.name}`;
       const plain = { id, name, org, kind, status, revision, runBy, waitsFor, hasLostQuestion };
-      return site ? [{ ...plain, site }] : [];
+      return site ? [{ ...plain, isOnce: plan.cadence === 'once', site }] : [];
     }),
     setups: setups.flatMap(({ id, site_id, user_id, device_id: device, revision }): Setup[] => {
       const site = website(site_id);

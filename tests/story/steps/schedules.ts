@@ -23,30 +23,34 @@ const lastOf = (computers: readonly Computer[], person: Person) =>
 
 /** What repeats by itself. */
 export const SCHEDULES = [
-  step<Action>({
-    name: 'has repeated each day',
-    often: 2,
-    who: 'edit',
-    to: ({ actions }) =>
-      actions.filter(
-        ({ origin, site, phase }) => origin === 'human' && phase !== 'generate' && !site.isDisabled,
-      ),
-    does: ({ world, person, thing: { org, site, id } }) =>
-      world.ask(person, scheduleRequests.save, {
-        org,
-        body: {
-          revision: 0,
-          siteId: site.id,
-          target: { kind: 'task', id },
-          cadence: 'daily',
-          timezone: 'UTC',
-          deviceId: ownOf(world.computers, person.id),
-          selection: SELECTION,
-          enabled: true,
-          requestId: randomUUID(),
-        },
-      }),
-  }),
+  ...(['daily', 'once'] as const).map((cadence) =>
+    step<Action>({
+      name: cadence === 'once' ? 'has done once more, in an hour,' : 'has repeated each day',
+      often: cadence === 'once' ? 1 : 2,
+      who: 'edit',
+      to: ({ actions }) =>
+        actions.filter(
+          ({ origin, site, phase }) =>
+            origin === 'human' && phase !== 'generate' && !site.isDisabled,
+        ),
+      does: ({ world, person, thing: { org, site, id } }) =>
+        world.ask(person, scheduleRequests.save, {
+          org,
+          body: {
+            revision: 0,
+            siteId: site.id,
+            target: { kind: 'task', id },
+            cadence,
+            ...(cadence === 'once' && { startAt: new Date(Date.now() + 3_600_000).toISOString() }),
+            timezone: 'UTC',
+            deviceId: ownOf(world.computers, person.id),
+            selection: SELECTION,
+            enabled: true,
+            requestId: randomUUID(),
+          },
+        }),
+    }),
+  ),
   ...(['pause', 'resume', 'remove'] as const).map((action) =>
     step<Schedule>({
       name: `${action}s the schedule of`,
@@ -58,8 +62,11 @@ export const SCHEDULES = [
             kind === 'saved' &&
             (action === 'remove' || (action === 'pause') === (status === 'active')),
         ),
-      expected: ({ runBy, site }, { may }) =>
-        action !== 'resume' || runBy.some((one) => may(one, 'work', site)) ? 'done' : 'refused',
+      expected: ({ runBy, site, isOnce }, { may }) => {
+        if (action !== 'resume') return 'done';
+        if (!runBy.some((one) => may(one, 'work', site))) return 'refused';
+        return isOnce ? 'either' : 'done';
+      },
       async does({ world, person, thing: { org, id, revision } }) {
         const body = { action, revision, requestId: randomUUID() };
         const answer = await world.ask(person, scheduleRequests.act, { org, schedule: id, body });
@@ -74,6 +81,7 @@ export const SCHEDULES = [
     who: 'edit',
     to: ({ schedules }) =>
       schedules.filter(({ kind, site }) => kind === 'saved' && !site.isDisabled),
+    expected: ({ isOnce }) => (isOnce ? 'either' : 'done'),
     async does({ world, person, thing: { org, id } }) {
       const known = await world.ask(person, scheduleRequests.list, { org, query: {} });
       const schedule = known.content?.schedules.find((one) => one.id === id);
