@@ -637,6 +637,21 @@ export const COMPUTERS = [
       return undefined;
     },
   }),
+  ...[true, false].map((lacksCopies) =>
+    step<Computer>({
+      name: lacksCopies ? 'loses the Local app' : 'gets the Local app again',
+      often: lacksCopies ? 0.5 : 4,
+      to: (_, { computers }) =>
+        computers.filter(
+          ({ name, work, ...one }) =>
+            !name.endsWith('PC') && !work && one.lacksCopies !== lacksCopies,
+        ),
+      async does({ thing }) {
+        thing.lacksCopies = lacksCopies;
+        return undefined;
+      },
+    }),
+  ),
   step<Computer>({
     name: 'has time of its AI again',
     often: 4,
