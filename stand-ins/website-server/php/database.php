@@ -47,6 +47,7 @@ function database_query( $words, $options ) {
 function database_tables( $names, $options ) {
 	global $wpdb;
 	$tables = isset( $options['all-tables'] ) ? $wpdb->get_col( 'SHOW TABLES' ) : array_values( $wpdb->tables() );
+	sort( $tables );
 	say( implode( 'csv' === ( $options['format'] ?? '' ) ? ',' : "\n", $tables ) );
 }
 

@@ -15,6 +15,7 @@ function plugin_rows() {
 			'version'        => $plugin['Version'],
 			'update_version' => $offer->new_version ?? '',
 			'update_package' => $offer->package ?? '',
+			'auto_update'    => in_array( $file, (array) get_site_option( 'auto_update_plugins' ), true ) ? 'on' : 'off',
 			'title'          => $plugin['Name'],
 			'file'           => $file,
 		);
@@ -45,6 +46,7 @@ function theme_rows() {
 			'version'        => $theme->get( 'Version' ),
 			'update_version' => $offer['new_version'] ?? '',
 			'update_package' => $offer['package'] ?? '',
+			'auto_update'    => in_array( $name, (array) get_site_option( 'auto_update_themes' ), true ) ? 'on' : 'off',
 			'title'          => $theme->get( 'Name' ),
 			'file'           => $name,
 		);
