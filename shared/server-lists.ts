@@ -115,8 +115,12 @@ if ( ! $within( realpath( ABSPATH ), $here ) ) {
 	echo "\\nmissing\\twp-load.php\\t", ABSPATH, "wp-load.php";
 }
 $ran     = array_filter( array_map( "realpath", get_included_files() ) );
+$ran     = array_values( array_diff( $ran, array( realpath( ini_get( "auto_prepend_file" ) ) ) ) ); // the server’s own
 $program = $within( $here, dirname( $ran[0] ) ) ? $ran[0] : dirname( $ran[0] );
-$held    = array_merge( array( $here, realpath( ABSPATH ), $program ), array_values( $found ) );
+// Where WP-CLI is no single file, its packages belong to it, but for those that it shares with the website.
+$tools   = defined( "WP_CLI_VENDOR_DIR" ) ? realpath( WP_CLI_VENDOR_DIR ) : false;
+$tools   = $tools && ! $within( $here, dirname( $tools ) ) ? $tools : $program;
+$held    = array_merge( array( $here, realpath( ABSPATH ), $program, $tools ), array_values( $found ) );
 foreach ( array_merge( $ran, array_filter( array( dirname( $here ) . "/.env" ), "is_file" ) ) as $file ) {
 	if ( ! array_filter( $held, function ( $place ) use ( $within, $file ) { return $within( $file, $place ); } ) ) {
 		echo "\\nbeside\\t\\t$file";
