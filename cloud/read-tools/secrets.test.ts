@@ -24,6 +24,7 @@ test.each([
   '{"account":"{\\"api_key\\":\\"rye7\\"}"}',
   'a:1:{s:8:"password";s:9:"rye7-rye7";}',
   'Authorization: Bearer abcdefghijklrye7',
+  { headers: { Authorization: 'Basic c2hvcDrye7' } },
   '-----BEGIN RSA PRIVATE KEY-----\nrye7\n-----END RSA PRIVATE KEY-----',
   '$P$BrYe7abcdefghijklmnopqrye7w0',
 ])('an agent reads no secret in %j', (value) => {
@@ -47,6 +48,16 @@ test.each([
   { content: '<!-- wp:image {"id":12,"sizeSlug":"large"} --><img src="bread.jpg">' },
   { embed: '<iframe src="https://forms.example/d/e/1FAIpQLSc7aXyZ0123456789AbCd/viewform">' },
   { mail_signature: 'Marta Lind, Harbor Bakery', focus_keyword: 'rye bread' },
+  { woocommerce_customer_reset_password_settings: { subject: 'Password reset', heading: 'Hello' } },
+  {
+    key_facts: 'Since 1987',
+    _key_facts: 'field_5f3a',
+    passende_produkte: '12, 14',
+    turkey: '4.20',
+  },
+  { _elementor_data: '{"password_label":"Passwort","password_placeholder":"Dein Passwort"}' },
+  { google_place_id: 'ChIJN1t_tDeuEmsRUsoyG83frY4', bypass_cache: 'checkout' },
+  { post_content: '<a class="more" data-key="opening-hours" href="/hours/">Hours</a>' },
   {
     form: '<label>Password <input type="password" name="pass" autocomplete="new-password"></label>',
   },
@@ -59,6 +70,7 @@ test.each([
   `define( 'DB_PASSWORD', 'rye7' );`,
   `define("AUTH_KEY", "it's rye7");`,
   `define( 'FTP_PASS', 'rye7' );`,
+  `'headers' => array( 'Authorization' => 'Basic c2hvcDrye7' )`,
   `$phpmailer->Password = 'rye7 abcd efgh ijkl';`,
   `const SMTP_PASSWORD = 'Rye7-bread';`,
   `'api_key' => 'a1b2c3rye7', // of the newsletter`,
@@ -78,6 +90,7 @@ test.each([
   `'new_password' => 'At least 12 letters', 'lost_password' => 'lost-password'`,
   `{"devDependencies":{"jsonwebtoken":"^9.0.2"},"password":"Passwort"}`,
   `wp.ajax( '&token=' + Math.random().toString( 36 ) + '&secret=%1$s' );`,
+  `'Authorization' => 'Basic ' . base64_encode( "$user:$pass" ), // Authorization: Basic credentials`,
   `if ( strpos( $key, "-----BEGIN PRIVATE KEY-----" ) ) { return openssl_sign( $data, $key ); }`,
 ])('an agent reads all of a file with %s', (text) => {
   expect(withoutCertainSecrets(text)).toBe(text);

@@ -1,9 +1,13 @@
 /** By such names WordPress and its plugins keep what lets somebody in, and who has ordered or written. */
 const SECRET =
-  /(?<!lost[_-])pass(?!ion|age|eng)|pwd?(?![a-z])|secret|token|credential|(?<!mail_)signature|auth(?!or|entic)|(in|nonce)_salt|webhook|licen[cs]e|(?<!meta_)key(?!word|board|phrase|note)|\b_(billing|shipping|customer|field|feedback)_|\b_from(_email|_name)?$/i;
+  /(?<!lost[_-]|reset[_-]|by|com)pass(?!ion|age|en[dg]|port|ive|t)|pwd?(?![a-z])|secret|token|credential|(?<!mail_)signature|auth(?!or|entic)|authorization|(in|nonce)_salt|webhook|licen[cs]e|(?<!meta_|tur|mon|whis)key(?!word|board|phrase|note|_?visual)|\b_(billing|shipping|customer|field|feedback)_|\b_from(_email|_name)?$/i;
+/** What people read beside it, or of a thing that has only such a name. */
+const TEXT =
+  /[a-z][_-](label|placeholder|text|title|hint|heading|message|description|features|facts|benefits|points|dates|ingredients)$|^(label|placeholder|text|title)[_-]/i;
+const isSecret = (name: string) => SECRET.test(name) && !TEXT.test(name);
 
 /** What stands with such a name inside of a text: in an address, a shortcode or a list, in JSON, PHP or what PHP makes of its values. */
-const ASSIGNED = /(?<![\w-])(([\w-]+)=["']?)[^\s"'&<>#;]{4,}/g;
+const ASSIGNED = /(?<![\w-])((?!data-)([\w-]+)=["']?)[^\s"'&<>#;]{4,}/g;
 const QUOTED = /(["']([\w.-]+)\\*["']\s*(?:=>|:|;s:\d+:)\s*\\*)(?:"[^"]{4,}|'[^']{4,})/g;
 
 /**
@@ -16,6 +20,7 @@ const CERTAIN = [
   /(\bdefine\(\s*["']\w*(?:PASS|PASSWORD|PWD|KEY|SALT|SECRET|TOKEN)["']\s*,\s*)(?:"[^"]+"|'[^']+')/g,
   /(:\/\/[^\s/:@"']*:)[^\s/@"']+(?=@)/g,
   /(\bBearer )[\w.~+/=-]{16,}/g,
+  /(\bAuthorization\W{1,9}Basic )(?![a-z]+\b)[\w+/=]{8,}/gi,
   /(->Password\s*=\s*)(?:"[^"\n]+"?|'[^'\n]+'?)/gi,
   /\b(AKIA|gh[pousr]_|[rs]k_(?:live|test)_|xox[a-z]-)\w[\w-]{9,}/g,
 ];
@@ -37,15 +42,15 @@ export const withoutCertainSecrets = (text: string) =>
 
 /** What an agent may read of a value, by its name among others. A mere yes or no lets nobody in. */
 export function withoutSecrets(name: string, value: unknown) {
-  if (SECRET.test(name) && typeof value !== 'boolean' && `${value ?? ''}`.length > 3) return HIDDEN;
+  if (isSecret(name) && typeof value !== 'boolean' && `${value ?? ''}`.length > 3) return HIDDEN;
   if (typeof value !== 'string') return value;
-  if (isLikeAKey(value)) return HIDDEN;
+  if (isLikeAKey(value) && !/(?<!session)_id$/i.test(name)) return HIDDEN;
   const unnamed = (all: string, before: string, name: string) =>
-    SECRET.test(name) ? `${before}${HIDDEN}` : all;
+    isSecret(name) ? `${before}${HIDDEN}` : all;
   return withoutCertainSecrets(value)
     .replace(ASSIGNED, unnamed)
     .replace(QUOTED, (all, before, name) =>
-      SECRET.test(name) ? `${before}${all[before.length]}${HIDDEN}` : all,
+      isSecret(name) ? `${before}${all[before.length]}${HIDDEN}` : all,
     );
 }
 

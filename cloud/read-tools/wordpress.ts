@@ -33,7 +33,7 @@ export const wordpressInspect = tool({
       )
       .optional()
       .describe(
-        'Instead, what visitors don’t see, such as a draft, a price, a menu, a form’s recipient or whether an account is gone, by a command of WP-CLI: "post list --post_type=product --post_status=draft", "post get 6", "post meta list 6", "option get blogname", "menu item list main", "user get anna", "comment list --status=spam", "config get WP_DEBUG".',
+        'Instead, what visitors don’t see, such as a draft, a price, a menu, a form’s recipient or whether an account is gone, by a command of WP-CLI: "post list --post_type=product --post_status=draft", "post get 6", "post meta list 6", "option get blogname", "menu item list main", "user get anna", "comment list --status=spam", "config get WP_DEBUG". "(hidden)" stands for a secret: never save it in its place.',
       ),
   }),
   read(place, { about, wp }) {
