@@ -81,6 +81,9 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
         `post create --porcelain --post_type=flamingo_inbound --post_status=publish --post_title=Order --post_content='Rolls for rye7@mail.example'`,
       ),
     );
+    // So a shop keeps the number of an order that lies in tables of its own.
+    const order = await done(wp('post create --porcelain --post_type=shop_order_placehold'));
+    const noOrders = { note: expect.stringContaining('WooCommerce → Orders') };
     const greets = `<?php echo "Found: "; register_shutdown_function( function () { echo PHP_EOL, "Deprecated on line 3"; } );`;
     await done(
       run('mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/greets.php', greets),
@@ -102,6 +105,8 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
       'post list --post_type=flamingo_inbound --fields=post_title,post_content': {
         found: [{ post_title: 'Order', post_content: 'Rolls for (hidden)' }],
       },
+      [`post get ${order} --fields=post_status`]: noOrders,
+      'post list --post_type=shop_order': noOrders,
       'option get shop_mail': {
         found: { from: 'shop@bakery.example', smtp: { pass: '(hidden)', port: 587 } },
       },
