@@ -56,6 +56,7 @@ test.each([
     turkey: '4.20',
   },
   { _elementor_data: '{"password_label":"Passwort","password_placeholder":"Dein Passwort"}' },
+  { gallery_license_status: 'site_inactive', license: 'expired', _data: '{"license":"valid"}' },
   { google_place_id: 'ChIJN1t_tDeuEmsRUsoyG83frY4', bypass_cache: 'checkout' },
   { post_content: '<a class="more" data-key="opening-hours" href="/hours/">Hours</a>' },
   {

@@ -1,10 +1,13 @@
 /** By such names WordPress and its plugins keep what lets somebody in, and who has ordered or written. */
 const SECRET =
   /(?<!lost[_-]|reset[_-]|by|com)pass(?!ion|age|en[dg]|port|ive|t)|pwd?(?![a-z])|secret|token|credential|(?<!mail_)signature|auth(?!or|entic)|authorization|(in|nonce)_salt|webhook|licen[cs]e|(?<!meta_|tur|mon|whis)key(?!word|board|phrase|note|_?visual)|\b_(billing|shipping|customer|field|feedback)_|\b_from(_email|_name)?$/i;
-/** What people read beside it, or of a thing that has only such a name. */
+/** What people read beside it, or of a thing that only sounds like it, and how it is with a licence. */
 const TEXT =
-  /[a-z][_-](label|placeholder|text|title|hint|heading|message|description|features|facts|benefits|points|dates|ingredients)$|^(label|placeholder|text|title)[_-]/i;
-const isSecret = (name: string) => SECRET.test(name) && !TEXT.test(name);
+  /[a-z][._-](status|expires|label|placeholder|text|title|hint|heading|message|description|features|facts|benefits|points|dates|ingredients)$|^(label|placeholder|text|title)[_-]/i;
+/** A mere yes or no lets nobody in. */
+const STATE = /^(.{0,3}|true|false|(in)?(valid|active)|expired|(en|dis)abled)\\*$/is;
+const isSecret = (name: string, value: unknown) =>
+  SECRET.test(name) && !TEXT.test(name) && !STATE.test(`${value ?? ''}`);
 
 /** What stands with such a name inside of a text: in an address, a shortcode or a list, in JSON, PHP or what PHP makes of its values. */
 const ASSIGNED = /(?<![\w-])((?!data-)([\w-]+)=["']?)[^\s"'&<>#;]{4,}/g;
@@ -40,17 +43,19 @@ export const withoutCertainSecrets = (text: string) =>
     (all, before, value) => (isNoWord(value) ? `${before}${HIDDEN}` : all),
   );
 
-/** What an agent may read of a value, by its name among others. A mere yes or no lets nobody in. */
+/** What an agent may read of a value, by its name among others. */
 export function withoutSecrets(name: string, value: unknown) {
-  if (isSecret(name) && typeof value !== 'boolean' && `${value ?? ''}`.length > 3) return HIDDEN;
+  if (isSecret(name, value)) return HIDDEN;
   if (typeof value !== 'string') return value;
   if (isLikeAKey(value) && !/(?<!session)_id$/i.test(name)) return HIDDEN;
   const unnamed = (all: string, before: string, name: string) =>
-    isSecret(name) ? `${before}${HIDDEN}` : all;
+    isSecret(name, all.slice(before.length)) ? `${before}${HIDDEN}` : all;
   return withoutCertainSecrets(value)
     .replace(ASSIGNED, unnamed)
     .replace(QUOTED, (all, before, name) =>
-      isSecret(name) ? `${before}${all[before.length]}${HIDDEN}` : all,
+      isSecret(name, all.slice(before.length + 1))
+        ? `${before}${all[before.length]}${HIDDEN}`
+        : all,
     );
 }
 
