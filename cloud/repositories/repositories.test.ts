@@ -239,7 +239,8 @@ test('an upgrade can compare the new template with the one that the website foll
   const plan = () => owner.ask(contextTemplateRequests.plan, place);
   // What a later version of the service finds of this one.
   const { previous, target } = await plan();
-  expect(previous).toEqual({ version: target.version, documents: target.documents });
+  const unchanged = target.documents.map(({ path }) => path);
+  expect(previous).toEqual({ version: target.version, documents: [], unchanged });
   const { database } = cloud;
   const follow = (template_version: string) =>
     database.updateTable('repositories').set({ template_version }).execute();
@@ -250,7 +251,7 @@ test('an upgrade can compare the new template with the one that the website foll
     .execute();
   await follow('0.8.0');
   const documents = [{ path: 'ux.md', content: '# Old $& Mill\n' }];
-  expect((await plan()).previous).toEqual({ version: '0.8.0', documents });
+  expect((await plan()).previous).toEqual({ version: '0.8.0', documents, unchanged: [] });
   await follow('0.7.0');
   expect((await plan()).previous).toEqual({ version: '0.7.0' });
   await follow(target.version);

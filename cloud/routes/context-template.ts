@@ -35,14 +35,22 @@ export const contextTemplateRoutes: Routes<typeof contextTemplateRequests> = {
     const procedure = bundle.skills.find(({ id }) => id === 'brightfen-upgrade');
     if (!procedure) throw notFound('procedure');
     const { version, sha256 } = bundle.template;
+    const former = await formerDocuments(store.database, context.template_version, website);
+    const documents = templateTexts('context', website);
+    const isSame = (one: { path: string; content: string }) =>
+      documents.some(({ path, content }) => path === one.path && content === one.content);
     return {
       website,
       expectedHead: context.head,
-      previous: await formerTemplate(store.database, context.template_version, website),
+      previous: {
+        version: context.template_version,
+        documents: former?.filter((one) => !isSame(one)),
+        unchanged: former?.filter(isSame).map(({ path }) => path),
+      },
       target: {
         version,
         sha256,
-        documents: templateTexts('context', website),
+        documents,
         skills: templateTexts('skills', website),
       },
       documents: await documentsOf(store.database, parts.site),
@@ -90,8 +98,8 @@ export const contextTemplateRoutes: Routes<typeof contextTemplateRequests> = {
   }),
 };
 
-/** Without documents where the website began before they were kept. */
-async function formerTemplate(
+/** What a website began with by a version; nothing where that was before they were kept. */
+async function formerDocuments(
   database: Database,
   version: string | null,
   website: { name: string; url: string },
@@ -101,7 +109,7 @@ async function formerTemplate(
     .select('files')
     .where('version', '=', version)
     .executeTakeFirst();
-  return { version, documents: former && templateTexts('context', website, former.files) };
+  return former && templateTexts('context', website, former.files);
 }
 
 const placeOf = ({ org, site }: { org: string; site: string }) => ({
