@@ -364,8 +364,10 @@ async function withProgress({ services: { database } }: AgentProject, tasks: rea
 }
 
 /** Who has asked for an Action, also by having their agent do it, and who has had it begin, go on or go live. */
-const wordsOfPeople = (database: Database, taskIds: readonly string[]) =>
-  database
+function wordsOfPeople(database: Database, taskIds: readonly string[]) {
+  const before = sql<ActionStatus>`details->'previous'->>'status'`;
+  const after = sql<ActionStatus>`details->'current'->>'status'`;
+  return database
     .selectFrom('task_events')
     .innerJoin('users', 'users.id', 'writer_id')
     .select(['task_id', 'kind', 'users.name'])
@@ -375,8 +377,12 @@ const wordsOfPeople = (database: Database, taskIds: readonly string[]) =>
     .where(({ or, eb }) =>
       or([
         eb('kind', 'in', ['generated', ...ORDERS]),
-        sql<boolean>`kind = 'progress' and details->'current'->>'status' = 'in_progress'`,
+        // An agent may say it only once all is done. Whoever accepts what was done has not asked for it.
+        eb('kind', '=', 'progress').and(
+          eb(after, '=', 'in_progress').or(eb(after, 'in', DONE).and(before, 'not in', DONE)),
+        ),
       ]),
     )
     .orderBy('position')
     .execute();
+}

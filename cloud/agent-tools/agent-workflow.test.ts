@@ -177,6 +177,23 @@ test('agents read who has asked for an Action, who has it done and who has appro
   expect(await people()).toEqual([['Robin Vale'], ['Robin Vale']]);
 });
 
+test('whoever has their agent do what a colleague has noted is named, and nobody for accepting it', async () => {
+  const own = await newChat(bakery);
+  const note = { requestId: randomUUID(), fields, ...run, defer: true };
+  const { id } = Object((await use(own, 'create', note)).task);
+  const records = async (name: string, progress: { revision: number; status: string }) => {
+    const person = await cloud.editorOf({ org, site: bakery }, `${name}@agency.example`);
+    const chat = await newChat(bakery, name, person);
+    const body = { incidentId: await said(chat, person), operation: 'progress', id, ...progress };
+    await person.ask(actionRequests.useTool, { org, chat, body });
+  };
+  // An agent may say it only once all is done.
+  await records('Lee', { revision: 1, status: 'ready_for_review' });
+  await records('Kim', { revision: 2, status: 'complete' });
+  const { status, askedBy } = Object(await use(own, 'task', { id }));
+  expect([status, askedBy]).toEqual(['complete', ['Robin Vale', 'Lee']]);
+});
+
 test('an Action waits for the person when the computer of its conversation never comes back', async () => {
   const chat = await newChat(bakery);
   const made = await use(chat, 'create', { requestId: randomUUID(), fields, ...run });
