@@ -228,7 +228,7 @@ mv public_html releases/7 && ln -s releases/7 current && ln -s current public_ht
 mkdir -p wp-content/uploads && echo rye >wp-content/uploads/rye.txt && mv wp-config.php wp-content/uploads ../../shared
 ln -s ../../shared/wp-config.php . && ln -s ../../../shared/uploads wp-content`);
     const look = () =>
-      inAccount(`find . ~/../volume -path ./staging -prune -o -printf '%p %m %l\\n' -type f -exec sha256sum {} \\; | sort
+      inAccount(`find . ~/../volume -path ./staging -prune -o -printf '%p %m %l\\n' -type f -exec sha256sum {} + | sort
 cd public_html && wp db export - | grep -v '^-- Dump completed'`);
     const deploy = 'cp -a releases/7 releases/8 && rm -r releases/7 && ln -sfn releases/8 current';
     // No backup takes what lies outside of the account, and a staging website has a plugin of its own there.
