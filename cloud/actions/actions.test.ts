@@ -799,12 +799,15 @@ test('whoever publishes, and checks it, knows what nobody has approved on stagin
     return [work, check].map((attempt) => Object(attempt?.recovery).unapproved);
   };
   const tried: string[] = [];
-  for (const words of ['before', 'own', 'declined', 'waiting', 'published', 'complete']) {
+  for (const words of ['before', 'own', 'declined', 'waiting', 'published', 'complete', 'spoken']) {
     if (tried.length) task = await addTask();
     tried.push(task);
     await decide('approve');
     await carryOut(`Wrote ${words}`);
   }
+  // So does a conversation leave it.
+  const left = { delivery: null, live: null };
+  await cloud.database.updateTable('tasks').set(left).where('id', '=', task).execute();
   const [, own = '', declined = '', , published = '', complete = ''] = tried;
   task = declined;
   await decide('decline');
@@ -818,6 +821,7 @@ test('whoever publishes, and checks it, knows what nobody has approved on stagin
   task = own;
   await decide('publish');
   const unapproved = [
+    expect.objectContaining({ status: 'review_staging', reports: ['Wrote spoken'] }),
     expect.objectContaining({ status: 'review_staging', reports: ['Wrote waiting'] }),
     expect.objectContaining({ status: 'declined', reports: ['Wrote declined'] }),
   ];

@@ -90,7 +90,7 @@ export async function recoveryOf(open: Database, secrets: Secrets, task: Task) {
   const [first] = tried;
   const unapproved =
     first && triedOn
-      ? await unapprovedOnStaging(open, { taskId: id, siteId: triedOn, since: first.created_at })
+      ? await unapprovedOnStaging(open, { task, siteId: triedOn, since: first.created_at })
       : [];
   // Whoever repeats it writes a second draft. The last one stands in the Action, unless a check has taken its place.
   const doneBefore = notesOf(
