@@ -548,7 +548,10 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     await database.deleteFrom('workflow_settings').execute();
   });
 
-  test('is published in its own words where a declined one has changed the same there since', async () => {
+  test.each([
+    { words: 'its own words', live: 'Harbor Sourdough' },
+    { words: 'those of a correction', live: 'Harbor Sourdough & Rye', isCorrected: true },
+  ])('is published in $words, not a later declined one’s', async ({ live, isCorrected }) => {
     const { cloud, person, site } = websites;
     const { id: stagingSiteId } = await cloud.database
       .selectFrom('websites')
@@ -571,10 +574,14 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     };
     const decide = await tried('Harbor Sourdough');
     await (await tried('SALE SALE SALE'))('decline');
+    if (isCorrected) {
+      const there = siteFile('../../staging.harborbakery.example/site-data.json');
+      writeFileSync(there, readFileSync(there, 'utf8').replace('SALE SALE SALE', live));
+    }
     await decide('publish');
     for (const _ of 'ab') expect(await desk.next()).toMatchObject({ finished: true });
-    const live = JSON.parse(readFileSync(siteFile('../site-data.json'), 'utf8'));
-    expect(live.options.slogan).toBe('Harbor Sourdough');
+    const { options } = JSON.parse(readFileSync(siteFile('../site-data.json'), 'utf8'));
+    expect(options.slogan).toBe(live);
     await cloud.database.deleteFrom('workflow_settings').execute();
   });
 

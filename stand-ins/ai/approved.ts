@@ -26,13 +26,13 @@ export async function asApproved(turn: Turn, commands: string[]): Promise<string
   const written: string[] = [];
   const later = JSON.stringify(Object(recovery).unapproved ?? []);
   for (const [success, name] of reports.matchAll(/^Success: Updated '([\w-]+)' option\./gm)) {
+    const value = await read(`option get ${name}`);
+    if (value === undefined) return `${UNREAD}\n\n${reports}`;
     // Staging shows what nobody has approved. This report names no values, but the order does.
-    if (later.includes(success)) {
+    if (later.includes(success) && later.includes(JSON.stringify(String(value)).slice(1, -1))) {
       written.push(...commands.filter((command) => command.includes(`wp option update ${name} `)));
       continue;
     }
-    const value = await read(`option get ${name}`);
-    if (value === undefined) return `${UNREAD}\n\n${reports}`;
     written.push(`wp option update ${name} ${quoted(String(value))}`);
   }
   for (const [, id] of reports.matchAll(/^Success: \w+ post (\d+)\./gm)) {
