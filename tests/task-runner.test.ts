@@ -173,7 +173,14 @@ describe.skipIf(!hasSshServer)('an approved Action', () => {
     const webRoot = siteFile('../../db-backups/index.html');
     mkdirSync(dirname(webRoot), { recursive: true });
     writeFileSync(webRoot, '');
-    onTestFinished(() => rmSync(webRoot));
+    // Some servers complain about each command.
+    const wp = siteFile('../../../bin/wp');
+    renameSync(wp, `${wp}.quiet`);
+    writeFileSync(wp, '#!/bin/sh\necho PHP Deprecated >&2\nexec "$0.quiet" "$@"', { mode: 0o755 });
+    onTestFinished(() => {
+      rmSync(webRoot);
+      renameSync(`${wp}.quiet`, wp);
+    });
     const { watch } = await approved({ details: '```\nwp option update blogname Hasty\n```' });
     await computer().next({ withoutCopies: async () => true });
     expect(readFileSync(siteFile('../site-data.json'), 'utf8')).toContain('Hasty');
