@@ -29,5 +29,7 @@ export default {
     'This is possible on a Mac alone. While it is on, no reply and no Action can begin on this computer: switch it off.',
   connectAiFirst: 'Connect your AI and choose a model in Settings to send a message.',
   WebsiteStudyKeepTrellaneOpenAndYourMac: 'Keep Trellane open and your computer awake.',
+  beforehandNoBackup:
+    'No backup of the whole website is made before an Action on: {computers}. Its database is copied on its server first, where there is room.',
   RepositoryExplorerShowInFinder: 'Show in its folder',
 } as const;

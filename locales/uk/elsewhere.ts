@@ -32,5 +32,7 @@ export default {
   connectAiFirst: 'Щоб надіслати повідомлення, підключіть ШІ та виберіть модель у налаштуваннях.',
   WebsiteStudyKeepTrellaneOpenAndYourMac:
     'Не закривайте Trellane і не переводьте комп’ютер у режим сну.',
+  beforehandNoBackup:
+    'Перед дією не створюється резервна копія всього сайту на комп’ютерах: {computers}. Спершу копіюється база даних на сервері сайту, якщо там є місце.',
   RepositoryExplorerShowInFinder: 'Показати в папці',
 } satisfies Translation<typeof english>;
