@@ -37,6 +37,8 @@ interface Kind {
   made: [command: string, input?: string][];
   /** The page that a bad update breaks. */
   page?: string;
+  /** A name of its own that another one of the network gets. */
+  member?: string;
 }
 
 describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
@@ -98,9 +100,10 @@ describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
           ],
         ],
         page: `${FRONT}shop10/`,
+        member: 'branch.example',
       },
     ],
-  ])('a website %s', (_, { made, page = FRONT }) => {
+  ])('a website %s', (_, { made, page = FRONT, member }) => {
     let website: RealWebsite;
     beforeEach(async () => {
       website = await startRealWebsite();
@@ -132,6 +135,13 @@ describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
       expect((await run(withValues(closeForVisitors, { purpose: 'open' }))).output).toMatch(
         /visitors get:(\nworks https:\S+){3,}$/,
       );
+
+      if (!member) return;
+      await run(`wp eval 'wpmu_create_blog( "${member}", "/", "Branch", 1 );'`);
+      await run(`export TRELLANE_WEBSITE="$(pwd -P) https://www.${member}/"; ${closeForVisitors}`);
+      expect(await status()).toBe('200');
+      const closed = `grep '"${member}"' wp-content/mu-plugins/closed-on-request.php`;
+      expect(await run(closed)).toMatchObject({ code: 0 });
     }, 600_000);
 
     test('has a staging website that writes to nobody, with files and a cache of its own', async () => {
