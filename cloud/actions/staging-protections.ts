@@ -20,7 +20,8 @@ const protections = () => {
 };
 
 /** As the protections compare it. No address has any of what PHP or sed would read in its own way. */
-const asCompared = (home: string) => home.replace(/^https?:\/\/(www\.)?|\/$|['\\&|\n]/g, '');
+const asCompared = (home: string) =>
+  home.toLowerCase().replace(/^https?:\/\/(www\.)?|\/$|['\\&|\n]/g, '');
 
 /** Lies in its contents until the cache was emptied that the copy has shared. */
 const SHARED = '.shared-cache';
