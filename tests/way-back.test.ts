@@ -87,6 +87,9 @@ test('two websites of one account that come back at once get no files of each ot
   expect(shop.comesBack()).toBe(0);
   expect(shop.page()).toBe('shop');
 
+  // Whoever has broken into a website names its tables, too.
+  const hostile = 'CREATE TABLE `$(touch broken-in)actionscheduler_actions` (';
+  writeFileSync(join(home, 'backups/bakery/database.sql'), hostile);
   bakery.set(COMPARE);
   expect(bakery.changes()).toBe('0 files differ.\n');
   writeFileSync(join(home, 'bakery/index.php'), 'changed');
