@@ -70,7 +70,9 @@ test.each([
 test.each([
   `define( 'DB_PASSWORD', 'rye7' );`,
   `define("AUTH_KEY", "it's rye7");`,
-  `define( 'FTP_PASS', 'rye7' );`,
+  `define ( 'FTP_PASS', 'rye7' );`,
+  `$config['smtp']['password'] = 'rye7-bread';`,
+  `$transport->setUsername( 'shop' )->setPassword( 'rye7' );`,
   `'headers' => array( 'Authorization' => 'Basic c2hvcDrye7' )`,
   `$phpmailer->Password = 'rye7 abcd efgh ijkl';`,
   `const SMTP_PASSWORD = 'Rye7-bread';`,
@@ -90,6 +92,7 @@ test.each([
   `'password' => __( 'Password', 'shop' ), 'Secret' => 'Geheim', 'token' => 'WC_Payment_Token'`,
   `'new_password' => 'At least 12 letters', 'lost_password' => 'lost-password'`,
   `{"devDependencies":{"jsonwebtoken":"^9.0.2"},"password":"Passwort"}`,
+  `$result['token'] = "[{$matches[1]}]"; $form->setPassword( $password );`,
   `wp.ajax( '&token=' + Math.random().toString( 36 ) + '&secret=%1$s' );`,
   `'Authorization' => 'Basic ' . base64_encode( "$user:$pass" ), // Authorization: Basic credentials`,
   `if ( strpos( $key, "-----BEGIN PRIVATE KEY-----" ) ) { return openssl_sign( $data, $key ); }`,

@@ -20,19 +20,19 @@ const QUOTED = /(["']([\w.-]+)\\*["']\s*(?:=>|:|;s:\d+:)\s*\\*)(?:"[^"]{4,}|'[^'
 const CERTAIN = [
   /(-----BEGIN [A-Z ]*PRIVATE KEY-----)[^-"']+/g,
   /(\$(?:P|H|wp|2\w|argon2\w+)\$)[^\s"']{20,}/g,
-  /(\bdefine\(\s*["']\w*(?:PASS|PASSWORD|PWD|KEY|SALT|SECRET|TOKEN)["']\s*,\s*)(?:"[^"]+"|'[^']+')/g,
+  /(\bdefine\s*\(\s*["']\w*(?:PASS|PASSWORD|PWD|KEY|SALT|SECRET|TOKEN)["']\s*,\s*)(?:"[^"]+"|'[^']+')/g,
   /(:\/\/[^\s/:@"']*:)[^\s/@"']+(?=@)/g,
   /(\bBearer )[\w.~+/=-]{16,}/g,
   /(\bAuthorization\W{1,9}Basic )(?![a-z]+\b)[\w+/=]{8,}/gi,
-  /(->Password\s*=\s*)(?:"[^"\n]+"?|'[^'\n]+'?)/gi,
+  /(->(?:set)?Password\s*[=(]\s*)(?:"[^"\n]+"?|'[^'\n]+'?)/gi,
   /\b(AKIA|gh[pousr]_|[rs]k_(?:live|test)_|xox[a-z]-)\w[\w-]{9,}/g,
 ];
 
 /** What code and settings call so is one where it looks like none of their own words, which have no digits. */
 const NAMED =
-  /((?:pass|password|passwd|passphrase|pwd|secret|token|(?:api|secret|private|access|licen[cs]e)[_-]?key)\\*["']?\s*(?:=>|[:=])\s*\\*)("[^"\s]{5,}"?|'[^'\s]{5,}'?)/gi;
+  /((?:pass|password|passwd|passphrase|pwd|secret|token|(?:api|secret|private|access|licen[cs]e)[_-]?key)\\*["']?\]?\s*(?:=>|[:=])\s*\\*)("[^"\s]{5,}"?|'[^'\s]{5,}'?)/gi;
 const isNoWord = (value: string) =>
-  /\d/.test(value) && /[a-z]/i.test(value) && /^.[^+.%\\]/.test(value);
+  /\d/.test(value) && /[a-z]/i.test(value) && /^.[^+.%\\]/.test(value) && !value.includes('{$');
 
 const HIDDEN = '(hidden)';
 
