@@ -78,7 +78,7 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
     );
     const sent = await done(
       wp(
-        `post create --porcelain --post_type=flamingo_inbound --post_status=publish --post_title=Order --post_content='Rolls for rye7@mail.example'`,
+        `post create --porcelain --post_type=flamingo_inbound --post_status=publish --post_title='Order of rye7@mail.example' --post_name=order --post_content='Rolls for rye7@mail.example'`,
       ),
     );
     // So a shop keeps the number of an order that lies in tables of its own.
@@ -103,7 +103,10 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
       [`post meta get ${id} _pay_token`]: { found: '(hidden)' },
       [`post get ${sent} --fields=post_content`]: { found: { post_content: 'Rolls for (hidden)' } },
       'post list --post_type=flamingo_inbound --fields=post_title,post_content': {
-        found: [{ post_title: 'Order', post_content: 'Rolls for (hidden)' }],
+        found: [{ post_title: 'Order of (hidden)', post_content: 'Rolls for (hidden)' }],
+      },
+      'post list --post_type=flamingo_inbound': {
+        found: [{ post_title: 'Order of (hidden)', post_status: 'publish' }],
       },
       [`post get ${order} --fields=post_status`]: noOrders,
       'post list --post_type=shop_order': noOrders,
