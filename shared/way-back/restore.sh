@@ -72,6 +72,7 @@ restore() {
   if [ "$undo" ]; then
     former=$work/$undo
     only=$(cat "$former/only")
+    asked=$(date -u -r "$former/website" +%FT%T)
     [ "$only" ] || [ -s "$former/aside" ] || stop "There was no website before."
     cp "$former/target" "$new/target"
     cp "$former/keeps" "$new/keeps" 2>/dev/null || true

@@ -39,14 +39,16 @@ echo implode( "", array_slice( $lines, 0, 200 ) ), count( $lines ) > 200 ? count
 PHP
 }
 
-# What the restores of this website have taken that was written after $since. One whose connection was cut has named it to nobody.
+# What the restores of this website have taken that was written after $since, and after the question that led to each. One whose
+# connection was cut has named it to nobody.
 name_taken() {
-  local place lost
+  local place lost from=$since since
   # A table that is newer than the backup has stayed, and the website knows nothing of it.
   table() { sed -n "s/^$prefix$1	//p" "$place/tables" | grep . || [ "$place" != "${kept-}" ] || [ "$undo" ] || sed -n "s/^own	\($prefix$1\)\$/\1/p" "$new/whose"; }
   for place in ~/trellane-restore/replaced-*; do
-    [ -f "$place/done" ] && [ "$(cat "$place/website")" = "$to" ] && [ "${place##*/}" != "${undo-}" ] || continue
+    [ -f "$place/done" ] && [ -f "$place/tables" ] && [ "$(cat "$place/website")" = "$to" ] && [ "${place##*/}" != "${undo-}" ] || continue
     [ "$place" = "${kept-}" ] || ask "SELECT 1 FROM $(table posts) LIMIT 1" >/dev/null 2>&1 || continue
+    since=$({ echo "$from"; cat "$place/asked" 2>/dev/null; } | sort | tail -n 1)
     lost=$(name_written "was: ")
     [ ! "$lost" ] || printf "Written after %s, and now only in the tables that %s names, or in newer ones:\n%s\n" "$since" "$place/tables" "$lost"
   done
