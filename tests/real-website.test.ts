@@ -77,7 +77,12 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       output: expect.stringContaining('no newer version'),
     });
 
-    expect(await run(update.replace('purpose=update', 'purpose=put-back'))).toMatchObject({
+    const putBack = withValues(update, { purpose: 'put-back' });
+    await run(`tar() { kill -9 $$; }; export -f tar; ${putBack}`);
+    expect(await status()).toBe('503');
+    const fullDisk = `echo() { [[ $1 != "<?php "* ]] && builtin echo "$@"; }
+      tar() { [[ $* != *exchange* ]] && command tar "$@"; }; export -f echo tar;`;
+    expect(await run(`${fullDisk} ${putBack}`)).toMatchObject({
       code: 0,
       output: expect.stringContaining('The pages that were looked at are well.'),
     });
