@@ -76,6 +76,16 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       code: 0,
       output: expect.stringContaining('no newer version'),
     });
+    const silence = `<?php add_filter( 'pre_http_request', fn( $answer, $_, $address ) =>
+      strpos( $address, 'wordpress.org' ) ? new WP_Error( 'timeout' ) : $answer, 99, 3 );`;
+    await done(
+      run('mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/silence.php', silence),
+    );
+    expect(await run(update)).toMatchObject({
+      code: 1,
+      errors: expect.stringContaining('WordPress.org does not answer'),
+    });
+    await done(run('rm wp-content/mu-plugins/silence.php'));
 
     const putBack = withValues(update, { purpose: 'put-back' });
     await run(`tar() { kill -9 $$; }; export -f tar; ${putBack}`);
