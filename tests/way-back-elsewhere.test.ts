@@ -227,9 +227,11 @@ test.runIf(hasWholeWebsite)(
 mv public_html releases/7 && ln -s releases/7 current && ln -s current public_html && cd releases/7
 mkdir -p wp-content/uploads && echo rye >wp-content/uploads/rye.txt && mv wp-config.php wp-content/uploads ../../shared
 ln -s ../../shared/wp-config.php . && ln -s ../../../shared/uploads wp-content`);
+    // The first visitor, such as the service, leaves the others in the database.
+    const unlike = '^-- Dump completed|AUTO_INCREMENT=|_transient_|rewrite_rules|theme_mods_';
     const look = () =>
       inAccount(`find . ~/../volume -path ./staging -prune -o -printf '%p %m %l\\n' -type f -exec sha256sum {} + | sort
-cd public_html && wp db export - | grep -v '^-- Dump completed'`);
+cd public_html && wp db export - | grep -vE '${unlike}'`);
     const deploy = 'cp -a releases/7 releases/8 && rm -r releases/7 && ln -sfn releases/8 current';
     // No backup takes what lies outside of the account, and a staging website has a plugin of its own there.
     const lead = `mkdir -p public_html/wp-content/mu-plugins staging/wp-content/mu-plugins
