@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { filesToBring } from '../cloud/actions/branches/index.ts';
+import { filesToBring } from '../cloud/actions/files/branches/index.ts';
 import { takeOffLeft } from '../cloud/actions/index.ts';
-import { taskOf } from '../cloud/actions/tasks.ts';
+import { taskOf } from '../cloud/actions/task/tasks.ts';
 import type { Repository } from '../cloud/github/index.ts';
 import type { Caller } from '../cloud/test-cloud.ts';
 import { desktop } from '../cloud/test-cloud.ts';

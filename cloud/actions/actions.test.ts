@@ -34,8 +34,8 @@ import {
   type TestCloud,
 } from '../test-cloud.ts';
 import { commandRecord } from '../website-server/index.ts';
-import { takeOffLeft } from './declined.ts';
-import { setExecution } from './settings.ts';
+import { takeOffLeft } from './files/declined.ts';
+import { setExecution } from './task/settings.ts';
 
 let cloud: TestCloud;
 let owner: ReturnType<TestCloud['caller']>;

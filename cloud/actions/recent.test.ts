@@ -2,7 +2,7 @@ import { sql } from 'kysely';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type ActionStatus, actionRequests, workspaceRequests } from '../../shared/cloud/index.ts';
 import { type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
-import { setAsideAfterRestore } from './after-restore.ts';
+import { setAsideAfterRestore } from './decisions/after-restore.ts';
 
 // Services are started in them, which takes a busy machine its time.
 vi.setConfig({ testTimeout: 180_000 });

@@ -3,9 +3,9 @@ import { type ActionStatus, CLOSED, type Earlier } from '../../shared/cloud/inde
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
-import { RESTORED } from './after-restore.ts';
-import { IS_LOOK_UNDER_WAY } from './runs.ts';
-import { listed, listRecord } from './tasks.ts';
+import { IS_LOOK_UNDER_WAY } from './computers/runs.ts';
+import { RESTORED } from './decisions/after-restore.ts';
+import { listed, listRecord } from './task/tasks.ts';
 
 const PAGE = 100;
 /** Longer than the transaction of any change. What was changed within it is told again. */

@@ -2,11 +2,11 @@ import { type RawBuilder, sql } from 'kysely';
 import { type ActionQuestion, UNFINISHED } from '../../shared/cloud/index.ts';
 import type { Secrets } from '../base/secrets.ts';
 import type { Database } from '../database/index.ts';
-import { earlierActions } from './earlier.ts';
-import { ofAction } from './live.ts';
-import { ORDERS } from './steps.ts';
-import type { Task } from './tasks.ts';
-import { unapprovedOnStaging } from './unapproved.ts';
+import { unapprovedOnStaging } from './decisions/unapproved.ts';
+import { earlierActions } from './findings/earlier.ts';
+import { ofAction } from './task/live.ts';
+import { ORDERS } from './task/steps.ts';
+import type { Task } from './task/tasks.ts';
 
 const LONGEST_WORDS = 8000;
 const MOST_STEPS = 40;

@@ -24,3 +24,4 @@ export {
   openedStaging,
   stagingOf,
 } from './staging.ts';
+export { demandHarmless, NOT_STAGING } from './staging-protections.ts';

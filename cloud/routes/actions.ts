@@ -18,7 +18,6 @@ import {
   decidedChanges,
   deliveryFor,
   deliveryThere,
-  demandHarmless,
   endedAccounts,
   endLapsedAttempts,
   endSilentAttempts,
@@ -52,6 +51,7 @@ import {
 import { assertAsked, PROJECT_OPERATIONS, useWorkflowTool } from '../agent-tools/index.ts';
 import { chatRecord } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
+import { demandHarmless } from '../delivery/index.ts';
 import { tryRefused } from '../hostings/index.ts';
 import { notFound, Refusal } from '../http/refusal.ts';
 import type { Routes, Services } from '../http/route.ts';

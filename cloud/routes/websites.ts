@@ -1,8 +1,8 @@
 import { REMOVE_WORD, stagingRoute, type websiteRequests } from '../../shared/cloud/index.ts';
-import { demandHarmless, NOT_STAGING } from '../actions/index.ts';
 import { endLostAccess } from '../agent-tools/index.ts';
 import { WEBSITE_FIELDS } from '../base/records.ts';
 import type { Database } from '../database/index.ts';
+import { demandHarmless, NOT_STAGING } from '../delivery/index.ts';
 import {
   addAdmWebsite,
   addSiteGroundWebsite,
