@@ -13,10 +13,10 @@ export {
   isOnline,
   noteComputer,
 } from './computers/computers.ts';
+export { failAttempt, stopAttempt } from './computers/end-attempt.ts';
 export { endedAccounts } from './computers/ended-accounts.ts';
-export { failAttempt, stopAttempt } from './computers/failed.ts';
 export { endLapsedAttempts, endSilentAttempts, silenceOf } from './computers/lapsed.ts';
-export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './computers/runs.ts';
+export { IS_LOOK_UNDER_WAY, latestRuns, obstacleTo, toldOf } from './computers/schedule-runs.ts';
 export { holdsUpOthers, waitsFor } from './computers/waits.ts';
 export { runnersOf, type Worker } from './computers/workers.ts';
 export { setAsideAfterRestore } from './decisions/after-restore.ts';

@@ -3,7 +3,7 @@ import { type ActionStatus, CLOSED, type Earlier } from '../../shared/cloud/inde
 import { hashOf } from '../../shared/hash.ts';
 import type { Database } from '../database/index.ts';
 import type { Sendable } from '../http/route.ts';
-import { IS_LOOK_UNDER_WAY } from './computers/runs.ts';
+import { IS_LOOK_UNDER_WAY } from './computers/schedule-runs.ts';
 import { RESTORED } from './decisions/after-restore.ts';
 import { listed, listRecord } from './task/tasks.ts';
 

@@ -11,7 +11,7 @@ import type { Store } from '../github/index.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { type Attempt, heldAttempt } from './attempts.ts';
-import { endAttempt } from './computers/failed.ts';
+import { endAttempt } from './computers/end-attempt.ts';
 import { goOnByItself } from './decisions/decisions.ts';
 import { isLeftOnStaging } from './files/branches/index.ts';
 import { takeOff } from './files/declined.ts';
@@ -26,7 +26,7 @@ import { allLive, liveAfter, verifiedLive } from './task/live.ts';
 import { sourcePathsOf } from './task/route.ts';
 import { changeTask, ORDERS } from './task/steps.ts';
 import { hasOpenQuestion, lockedTask, type Task, taskOf } from './task/tasks.ts';
-import { returnUndone } from './task/undone.ts';
+import { returnUndone } from './task/undone-by-restore.ts';
 
 type Ending = z.infer<typeof attemptRequests.report.body>;
 

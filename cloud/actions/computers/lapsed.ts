@@ -4,7 +4,7 @@ import { Refusal } from '../../http/refusal.ts';
 import type { Services } from '../../http/route.ts';
 import { leaseStart } from '../../website-server/index.ts';
 import type { Task } from '../task/tasks.ts';
-import { returnUndone } from '../task/undone.ts';
+import { returnUndone } from '../task/undone-by-restore.ts';
 import {
   INTERRUPTED,
   LONGEST_ABSENCE,
@@ -13,7 +13,7 @@ import {
   SILENT,
 } from './abandoned.ts';
 import { type Asking, type Claiming, changedWebsite, claimable, isUntold } from './claimable.ts';
-import { stopAttempt } from './failed.ts';
+import { stopAttempt } from './end-attempt.ts';
 
 export type Parts = Pick<Services, 'database'> & {
   servers: Pick<Services['servers'], 'endLapsed' | 'visit'>;

@@ -1,5 +1,5 @@
 import { type Database, transaction } from '../../database/index.ts';
-import { failAttempt } from '../computers/failed.ts';
+import { failAttempt } from '../computers/end-attempt.ts';
 import { lockedTask } from '../task/tasks.ts';
 import { setAside } from './ordered.ts';
 
