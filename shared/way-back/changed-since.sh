@@ -75,7 +75,7 @@ compare() {
   wordpress=$(own_wordpress "$RECEIPT")
   ! grep -q "\"database\":" "$RECEIPT" || in_database
   [ ! "${queue-}" ] || grep -qsx "$queue" <<<"$tables" ||
-    echo "The website has lost its queue of payments and other tasks, so that of the backup would come back: what was due since then would be done again, and a shop would charge its customers twice. Close the website first."
+    echo "No queue of payments and other tasks was found on the website, so that of the backup would come back: what was due since then would be done again, and a shop would charge its customers twice. Close the website first."
   { unread; cat <<"PHP"; } | OTHERS=$(other_websites_beside "$RECEIPT") php
 $receipt   = json_decode( file_get_contents( getenv( "RECEIPT" ) ), true );
 $others    = array_fill_keys( array_filter( explode( "\n", getenv( "OTHERS" ) ) ), true );
