@@ -94,9 +94,10 @@ async function addTask() {
   return id;
 }
 
-/** Each test has an Action of its own, and nothing else waits. */
+/** Each test has an Action of its own, and nothing else waits or runs. */
 beforeEach(async () => {
   await cloud.database.deleteFrom('tasks').execute();
+  await cloud.database.deleteFrom('server_commands').execute();
   task = await addTask();
 });
 
