@@ -201,7 +201,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
         ]
           .map(
             ([place, prefix, address]) =>
-              `mkdir ${place} && cp wp-load.php ${place}/ && sed "s/^.table_prefix.*/\\$table_prefix = '${prefix}';/" wp-config.php >${place}/wp-config.php &&
+              `mkdir -p ${place}/wp-includes && cp wp-load.php ${place}/ && cp wp-includes/version.php ${place}/wp-includes/ && sed "s/^.table_prefix.*/\\$table_prefix = '${prefix}';/" wp-config.php >${place}/wp-config.php &&
 wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}postmeta (id INT); CREATE TABLE ${prefix}options (option_name TEXT, option_value TEXT); INSERT INTO ${prefix}options VALUES ('home', 'http://${address}')"`,
           )
           .join(' && '),
@@ -479,7 +479,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     const settings = `define( "WP_CONTENT_DIR", __DIR__ . "/app" );\\ndefine( "WP_CONTENT_URL", "https://${REAL_WEBSITE}/app" );`;
     await done(
       first.run(`wp option update siteurl https://${REAL_WEBSITE}/wp && mv wp-content app
-        mkdir -p ../shared/uploads "../shared/our menu's" ../sites/another && ln -sT ../../shared/uploads app/uploads
+        mkdir -p ../shared/uploads "../shared/our menu's" ../sites/another && rm -rf app/uploads && ln -sT ../../shared/uploads app/uploads
         echo rye | tee ../shared/{uploads,"our menu's"}/rye.txt ../robots.txt ../sites/rye.txt >../sites/another/wp-load.php
         touch ../sites/another/wp-config.php && cp -r ../sites/another ../shop
         ln -s "../shared/our menu's" ../robots.txt ../sites ../shop nowhere .
