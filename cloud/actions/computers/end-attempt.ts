@@ -99,8 +99,8 @@ export const failAttempt = (
   });
 
 /**
- * Ends an attempt, and notes what visitors of the website get then: half of some work may have taken it from them, and nobody may
- * look there for hours. Whoever ends the attempt may be about to quit, and doesn't wait for that.
+ * Ends an attempt, and notes what visitors of the website get then: half of some work may have taken it from them, and
+ * nobody may look there for hours. Whoever ends the attempt may be about to quit, and doesn't wait for that.
  */
 export async function stopAttempt(
   services: Visits,

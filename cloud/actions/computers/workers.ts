@@ -15,8 +15,8 @@ export interface Worker {
 }
 
 /**
- * The computers that could take up an Action, first whoever does so first: the computers of its person, or the runners of a website's
- * agent until its round belongs to one of them.
+ * The computers that could take up an Action, first whichever does so first: those of its person, or the runners of a
+ * website's agent until its round belongs to one of them.
  */
 export async function workersFor(database: Database, task: Task): Promise<Worker[]> {
   const { workspace_id, user_id: userId, device_id, selection = null } = task;

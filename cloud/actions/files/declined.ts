@@ -18,7 +18,7 @@ export const declined = (task: Task, userId: string): StepChanges<'decline'> => 
   ...((task.delivery?.artifact || task.open_changes?.length) && { declined_by: userId }),
 });
 
-/** Notes that an Action’s change is to leave its branch again: somebody had it joined who may not have the Action go on after all. */
+/** Has an Action’s change leave its branch again: it was joined for somebody who may not have the Action go on after all. */
 export async function leaveAgain(database: Database, taskId: string, userId: string) {
   const task = await taskOf(database, taskId);
   if (isAtRest(task) && !task.waiting && task.open_changes?.length)

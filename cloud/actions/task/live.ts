@@ -71,7 +71,10 @@ export async function allLive(open: Database, task: Task, attempt: Attempt): Pro
   return { state: 'all', ...place, ...formerly(task, attempt), ...(backup && { backup }) };
 }
 
-/** What is live of an Action that turned out right on that website. Its backup still leads back, for as long as nobody has said that it may stay. */
+/**
+ * What is live of an Action that turned out right on that website. Its backup still leads back, for as long as nobody has said
+ * that it may stay.
+ */
 export function verifiedLive(task: Task, siteId: string): Task['live'] {
   const live = liveBefore(task, siteId);
   return live ? { ...live, state: 'all', isVerified: true } : null;

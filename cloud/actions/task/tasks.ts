@@ -260,6 +260,9 @@ export async function recordEvent(
 export const roleOf = ({ delivery }: Pick<Task, 'delivery'>): BranchRole =>
   delivery?.stage === 'staging' ? 'staging' : 'production';
 
-/** The branches that may have what an Action has changed: before it was tried on staging, it may have been on its way to the live website. */
+/**
+ * The branches that may have what an Action has changed: before it was tried on staging, it may have been on its way to the
+ * live website.
+ */
 export const rolesOf = (task: Pick<Task, 'delivery'>): BranchRole[] =>
   roleOf(task) === 'staging' ? ['staging', 'production'] : ['production'];
