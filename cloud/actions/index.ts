@@ -24,8 +24,10 @@ export {
   approvedWebsites,
   demandApproved,
   demandDecided,
+  dueNext,
   editAsAgent,
   isAwaited,
+  isUndecided,
 } from './decisions/approval.ts';
 export { decide, GOING_ON, goOnByItself, queue } from './decisions/decisions.ts';
 export {

@@ -84,7 +84,7 @@ export function TaskParameters(props: TaskParametersProps) {
       {actions &&
         decisionsFor(task).map(({ action, label, isMain }) => (
           <Button
-            key={action}
+            key={label}
             size="sm"
             variant={isMain ? 'default' : 'ghost'}
             disabled={disabled}
