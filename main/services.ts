@@ -104,11 +104,13 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
   const cloudCall = callWith(cookie);
   const account = createAccount({ origin: apiOrigin, callWith });
   const signedInPerson = () => account.session()?.userId;
+  const locale = () => profile.languages?.get(signedInPerson()) ?? defaultLocale;
 
   const aiTools = createAiTools({
     platform,
     developerProfile,
     settings: deviceSettings,
+    locale,
     workingRoot,
     processFile: profileFile('ai-processes.json'),
     openBrowser: (address) => shell.openExternal(address),
@@ -320,7 +322,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     state,
     session: account.session,
     terminalShell: platform.terminalShell,
-    locale: () => profile.languages?.get(signedInPerson()) ?? defaultLocale,
+    locale,
     programs: aiTools.programs,
     codexArguments: aiTools.codexInTerminal,
     base: workingRoot,
@@ -459,7 +461,6 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     commands: accesses.runningCommands(),
     terminals: terminals.runningPrograms,
   });
-  const locale = () => profile.languages?.get(signedInPerson()) ?? defaultLocale;
   const mayStop = createStopQuestion(locale);
   closing.ask = createCloseQuestion({
     runs: state.runs,

@@ -31,7 +31,6 @@ import {
   filled,
   websiteRequests,
 } from '../shared/cloud/index.ts';
-import { LINK_COMMANDS } from '../shared/server-lists.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import {
   done,
@@ -279,8 +278,6 @@ describe.skipIf(!hasRealWebsite || !hasRsync)('the commands that clone a website
   test('bring every file over in the background, and a list by which the app proves it', async () => {
     const odd = join(website.siteFolder, 'wp-content/its "own" $name, і ще.txt');
     writeFileSync(odd, 'odd');
-    // An agent does what the service does for a backup.
-    expect(links).toContain(LINK_COMMANDS);
     expect(await run(links)).toEqual({ code: 0, output: 'The links are listed.' });
     expect(await run(begin)).toEqual({ code: 0, output: '' });
     const states = new Set<string>();

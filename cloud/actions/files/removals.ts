@@ -5,11 +5,16 @@ import { inTurn } from '../../base/one-at-a-time.ts';
 import { type Database, transaction } from '../../database/index.ts';
 import { branchesOf, type Store, sourceOfWebsite } from '../../github/index.ts';
 import { isStillAllowed } from '../../rights/index.ts';
-import type { Attempt } from '../attempts.ts';
 import { changedWebsite } from '../computers/claimable.ts';
 import { computersOf, hasModel } from '../computers/computers.ts';
 import { changeTask, leadsOn, madeIn } from '../task/steps.ts';
-import { CONVERSATION_SOURCE, recordEvent, settingOf, type Task } from '../task/tasks.ts';
+import {
+  type Attempt,
+  CONVERSATION_SOURCE,
+  recordEvent,
+  settingOf,
+  type Task,
+} from '../task/tasks.ts';
 import { type Artifact, artifactAt, pathsOf, withFiles } from './artifact.ts';
 import { broughtTo, filesNoLongerHeld } from './branches/index.ts';
 import { commitsOf } from './difference.ts';

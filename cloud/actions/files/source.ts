@@ -2,10 +2,16 @@ import { isSafeSourcePath, stagingRoute } from '../../../shared/cloud/index.ts';
 import { transaction } from '../../database/index.ts';
 import { type Store, websiteSource } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
-import type { Attempt } from '../attempts.ts';
 import { endAttempt } from '../computers/end-attempt.ts';
 import { changeTask, type StepChanges } from '../task/steps.ts';
-import { demandStillAllowed, roleOf, settingOf, type Task, taskOf } from '../task/tasks.ts';
+import {
+  type Attempt,
+  demandStillAllowed,
+  roleOf,
+  settingOf,
+  type Task,
+  taskOf,
+} from '../task/tasks.ts';
 import { textsOf } from './artifact.ts';
 import {
   commitPrepared,

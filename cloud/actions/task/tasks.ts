@@ -15,6 +15,7 @@ import type { Sendable } from '../../http/route.ts';
 import { isStillAllowed } from '../../rights/index.ts';
 
 export type Task = Row<'tasks'>;
+export type Attempt = Row<'task_attempts'>;
 
 export type BranchRole = 'staging' | 'production';
 
