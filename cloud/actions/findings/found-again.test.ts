@@ -254,6 +254,42 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'the newest WordPress, while a patch of the installed one waits',
+    {
+      finds: to('wordpress 7.1, forms 1.6'),
+      before: [earlier('a', to('wordpress 6.9.2')), earlier('b', to('forms 1.6'))],
+      is: { replaces: 'b' },
+    },
+  ],
+  [
+    'that patch, while the newest WordPress waits',
+    { finds: to('wordpress 6.9.2'), before: [earlier('a', to('wordpress 7.1'))], is: {} },
+  ],
+  [
+    'the next patch, while both wait',
+    {
+      finds: to('wordpress 6.9.3'),
+      before: [earlier('a', to('wordpress 6.9.2')), earlier('b', to('wordpress 7.1'))],
+      is: { replaces: 'a' },
+    },
+  ],
+  [
+    'the newest WordPress, where people have put its patch off',
+    {
+      finds: to('wordpress 7.1'),
+      before: [putOff('a', to('wordpress 6.9.2'))],
+      is: { like: 'a', why: 'put_off' },
+    },
+  ],
+  [
+    'a patch that the newest WordPress has brought along',
+    {
+      finds: to('wordpress 6.9.2'),
+      before: [done('a', to('wordpress 7.1'))],
+      is: { mended: 'a' },
+    },
+  ],
+  [
     'an update that was done before, and is there again',
     {
       finds: to('forms 1.6'),

@@ -10,6 +10,14 @@ export const inOrder = (one: string, other: string) =>
 /** A dash comes before a point. */
 const sortable = (version: string) => `${version.replace(/(\.0+)*(?=-|$)/, '')}.`;
 
+/**
+ * WordPress itself offers the next patch of the installed branch beside its newest version, and people choose: an Action for one
+ * neither does nor replaces what another one is to bring.
+ */
+export const isOtherBranch = (one: Update, other: Update) =>
+  one.name === 'wordpress' && other.name === one.name && branchOf(one) !== branchOf(other);
+const branchOf = ({ to }: Update) => /^\d+(\.\d+)?/.exec(to)?.[0];
+
 /** Whether an Action brings a plugin, theme or WordPress itself to this version or a later one. */
 export const leadsAsFar = ({ updates }: Updating, { name, to }: Update): boolean =>
   (updates ?? []).some((one) => one.name === name && inOrder(one.to, to) >= 0);
