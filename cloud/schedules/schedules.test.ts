@@ -487,8 +487,12 @@ test.each(['production', 'staging'])(
     await carryOut(mending, 'Mended it');
     if (route !== 'staging') return;
     const { recovery } = (await decide('publish')) ?? {};
-    expect(recovery).toMatchObject({ stagingReports: expect.arrayContaining(['Mended it']) });
-    expect(recovery).not.toHaveProperty('dueAgain');
+    expect(recovery).toEqual({
+      people: [],
+      stagingReports: ['Wrote for August', 'Mended it'],
+      // Nobody has published these.
+      earlierStagingReports: ['Wrote for May', 'Wrote for June', 'Wrote for July'],
+    });
   },
 );
 
