@@ -11,12 +11,14 @@ import { errorText, t, useT } from '../language/index.ts';
 import { StopLeftCommand } from '../running-work/index.tsx';
 import { thisComputer } from '../this-computer/index.ts';
 import { useNavigation, useSelectedWebsite, useWorkspace } from '../window/index.ts';
+import { type Plan, planText } from './task.ts';
 
 type WaitsFor = NonNullable<AnswerOf<typeof actionRequests.read>['waitsFor']>;
 
 type TaskStateProps = {
   task: WorkflowTask;
   waitsFor: WaitsFor | undefined;
+  plan: Plan;
   isWindowBusy: boolean;
   disabled: boolean;
   /** Has this computer do what waits for another one of the person. */
@@ -27,7 +29,7 @@ type TaskStateProps = {
 
 /** Why an Action has stopped, what it waits for, or who is at work. */
 export function TaskState(props: TaskStateProps) {
-  const { task, isWindowBusy, disabled, onTakeOver, onReplace } = props;
+  const { task, plan, isWindowBusy, disabled, onTakeOver, onReplace } = props;
   const text = useT();
   const { orgId } = useWorkspace();
   const here = useThisDevice(orgId);
@@ -79,7 +81,9 @@ export function TaskState(props: TaskStateProps) {
         {waits ??
           (task.silentSince
             ? text('actions.silentSince', { time: formatDateTime(task.silentSince) })
-            : state && text(state))}
+            : state
+              ? text(state)
+              : planText(task, plan))}
       </p>
       {waitsFor?.commands && (
         <StopLeftCommand

@@ -4,8 +4,8 @@ import { workWithoutAccess } from '../../rights/index.ts';
 import { comeAgain } from '../task/left-questions.ts';
 import { changeTask } from '../task/steps.ts';
 import { isRound, type Task } from '../task/tasks.ts';
-import { isScheduled } from './approval.ts';
 import { ordererOf, setAside } from './ordered.ts';
+import { isScheduled } from './planned.ts';
 
 const LEFT = 'Whoever ordered this no longer works on the website.';
 const DISABLED = 'The website was disabled before this began.';
