@@ -12,6 +12,7 @@ import {
 } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
+import { STAGING_CONFIG } from '../main/website-access/relay/index.ts';
 import { chatRequests } from '../shared/cloud/index.ts';
 import {
   accessesFor,
@@ -28,7 +29,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   let websites: ServedWebsites;
   let general: string;
   /** The conversation's own folder. */
-  const workplace = '/general';
+  const workplace = mkdtempSync(join(tmpdir(), 'general-'));
   const requests: string[] = [];
   let onRequest = (_request: string) => {};
   beforeAll(async () => {
@@ -44,7 +45,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
 
   const runs = () => websites.cloud.database.selectFrom('project_runs').select('id').execute();
 
-  async function reply() {
+  async function reply(ownSiteId: string | null = null) {
     const { cloud, person, site } = websites;
     const owner = new AbortController();
     /** The message that is answered. */
@@ -77,6 +78,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       api,
       person: { ...session, lastingApi: api },
       sourceChatId: general,
+      ownSiteId,
       incidentId,
       workplace,
       signal: owner.signal,
@@ -96,7 +98,10 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     expect(requests.filter((request) => request === 'POST general-access')).toHaveLength(1);
     expect(attachment).toMatchObject({ sshHost: 'trellane-site', fileAccess: 'remote-ssh' });
 
-    const { output } = await ssh(attachment.sshConfig, ['wp option get blogname'], { workplace });
+    // An agent writes it with each command.
+    expect(attachment.sshConfig.length).toBeLessThan(40);
+    const config = join(workplace, attachment.sshConfig);
+    const { output } = await ssh(config, ['wp option get blogname'], { workplace });
     expect(output.toString()).toBe('Harbor Bakery\n');
     expect(activity).toEqual(['wp option get blogname running', 'wp option get blogname complete']);
 
@@ -112,7 +117,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   });
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {
-    const { attach, detach, close } = await reply();
+    const { attach, detach, close } = await reply(randomUUID());
     onRequest = (request) => {
       if (request === 'POST ssh') void detach();
     };
@@ -122,7 +127,10 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     await attach();
     void detach();
     const second = await attach();
-    expect(await ssh(second.sshConfig, ['exit 5'], { workplace })).toMatchObject({ code: 5 });
+    // Claude runs commands there without asking.
+    expect(second.sshConfig).toBe(STAGING_CONFIG);
+    const config = join(workplace, STAGING_CONFIG);
+    expect(await ssh(config, ['exit 5'], { workplace })).toMatchObject({ code: 5 });
     expect(await runs()).toHaveLength(1);
     close();
     await expect.poll(runs).toEqual([]);

@@ -1,13 +1,16 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import { reading, websiteAccessRequests } from '../../../shared/cloud/index.ts';
 import type { Session } from '../../account/session/index.ts';
 import { SafeToolError } from '../../base/errors/index.ts';
+import { atomicFile } from '../../base/files/index.ts';
 import { ask } from '../../cloud/call/index.ts';
 import { createContextSave, type WaitingEdits } from '../../context/save/index.ts';
 import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
 import type { WebsiteAccesses } from '../access/index.ts';
 import type { AskPerson } from '../neighbours/index.ts';
-import { SSH_HOST, type SshRelayOptions } from '../relay/index.ts';
+import { SSH_HOST, type SshRelayOptions, STAGING_CONFIG } from '../relay/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
 /** What the agent is told of a website that it may work on. */
@@ -17,6 +20,7 @@ export interface WebsiteAttachment {
   /** A local folder with the website's context; the website's files are on its server. */
   cwd: string;
   cwdPurpose: 'local-context';
+  /** As the agent writes it with each command: from the conversation's folder. */
   sshConfig: string;
   sshHost: string;
   fileAccess: 'remote-ssh';
@@ -29,6 +33,8 @@ export interface GeneralSiteAccessOptions {
   /** Whom the reply is for. */
   person: Session;
   sourceChatId: string;
+  /** The conversation's own website; the others that it attaches are its staging website. */
+  ownSiteId: string | null;
   /** The message that the reply answers. */
   incidentId: string;
   /** The conversation's own access to a website, when it has one. */
@@ -184,6 +190,9 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         onActivity: options.onCommand,
         askPerson: options.askPerson,
       });
+      const isStaging = options.ownSiteId !== null && options.ownSiteId !== siteId;
+      const sshConfig = isStaging ? STAGING_CONFIG : `.trellane/${siteId.slice(0, 8)}/ssh-config`;
+      await copyWithFolder(relay.config, join(options.workplace, sshConfig));
       assertAttached();
 
       const { chatId } = identity;
@@ -211,7 +220,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         siteId,
         cwd,
         cwdPurpose: 'local-context',
-        sshConfig: relay.config,
+        sshConfig,
         sshHost: SSH_HOST,
         fileAccess: 'remote-ssh',
         context: context.website,
@@ -269,4 +278,9 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
     /** In which the agent may have written what the cloud lacks. */
     folders: () => [...contexts.values()].map(({ siteId, folder }) => ({ siteId, folder })),
   };
+}
+
+async function copyWithFolder(from: string, to: string) {
+  await mkdir(dirname(to), { recursive: true, mode: 0o700 });
+  await atomicFile(to, await readFile(from));
 }
