@@ -1,6 +1,10 @@
 import type { Admission, SavedMessage } from '../../shared/cloud/index.ts';
 import { beginningOf } from '../../shared/excerpt.ts';
-import { brightfenRuntime, type PersonalMemory } from '../context/runtime-content/index.ts';
+import {
+  brightfenRuntime,
+  type PersonalMemory,
+  systemProcedure,
+} from '../context/runtime-content/index.ts';
 import { completionInstruction } from './continuation.ts';
 import { replayToolMemory } from './messages.ts';
 import type { ReplyKind } from './reply-kind.ts';
@@ -92,10 +96,17 @@ function told({ file, text }: PersonalMemory) {
   };
 }
 
-export const turnInstructions = (
-  { instruction, isGeneral }: ReplyKind,
-  website: SelectedWebsite | undefined,
-) =>
-  [completionInstruction, instruction, isGeneral && !website && GENERAL_INSTRUCTION]
-    .filter(Boolean)
-    .join(' ');
+export function turnInstructions(
+  {
+    instruction,
+    isGeneral,
+    hasContext,
+  }: Pick<ReplyKind, 'instruction' | 'isGeneral' | 'hasContext'>,
+  website: unknown,
+) {
+  const inGeneral = isGeneral && !website && GENERAL_INSTRUCTION;
+  const told = [completionInstruction, instruction, inGeneral].filter(Boolean).join(' ');
+  // Every conversation goes by these: its agent is spared to look for them first.
+  const procedures = ['brightfen-native-chat', website ? 'brightfen-project' : 'brightfen-general'];
+  return [told, ...(hasContext ? procedures.map(systemProcedure) : [])].join('\n\n');
+}
