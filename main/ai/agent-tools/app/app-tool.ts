@@ -1,4 +1,4 @@
-import type { z } from 'zod';
+import { z } from 'zod';
 import type { ToolDefinition } from '../../tool-group/index.ts';
 import type { AgentToolOptions } from '../options.ts';
 import { defined } from '../tool.ts';
@@ -26,8 +26,11 @@ export const appTool = <Input extends z.ZodObject>(
   reaches: Reaches<z.output<Input>>,
   run: (options: AgentToolOptions, input: z.output<Input>) => unknown,
 ): AppTool => ({
-  definition: defined(name, description, input),
+  definition: defined(name, description, 'workspaceId' in input.shape ? withOwn(input) : input),
   input,
   reaches: reaches as AppTool['reaches'],
   run: run as AppTool['run'],
 });
+
+const otherWorkspace = z.string().optional().describe('Only where it is not this conversation’s.');
+const withOwn = (input: z.ZodObject) => input.extend({ workspaceId: otherWorkspace });
