@@ -8,7 +8,9 @@ try {
     for (const { name, ratio, limit } of await measure()) {
       const holds = ratio <= limit;
       failed ||= !holds;
-      console.log(`${holds ? 'holds' : 'FAILS'}  ${ratio.toFixed(2)} (at most ${limit})  ${name}`);
+      console.log(
+        `${holds ? 'holds' : 'FAILS'}  ${Number(ratio.toFixed(2))} (at most ${limit})  ${name}`,
+      );
     }
   });
 } catch (error) {

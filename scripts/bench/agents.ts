@@ -1,0 +1,64 @@
+import { readable } from '../../cloud/read-tools/pages.ts';
+import { bundle } from '../../content/index.ts';
+import { inParts, partsOf } from '../../main/ai/tool-group/index.ts';
+
+const OF_A_WEBSITE = 'system-skills/brightfen-project';
+
+/** For the work that agents do most: its document, and how many characters of it they may have to read, and to write again. */
+const WORK: [work: string, document: string, read: number, written: number][] = [
+  ['an update', `${OF_A_WEBSITE}/update.md`, 4500, 600],
+  ['a closing', `${OF_A_WEBSITE}/closing.md`, 2200, 350],
+  ['a look at who can get in', `${OF_A_WEBSITE}/ways-in.md`, 3300, 60],
+  ['a copy of the database', 'trellane-website-template/.trellane/backup.md', 7400, 300],
+];
+
+/**
+ * What agents read and write costs people minutes and a part of their AI's limit, each time. These are characters and no
+ * times, so `npm test` holds them as well.
+ */
+export async function measure() {
+  const ofWork = WORK.flatMap(([work, path, read, written]) => [
+    {
+      name: `characters that an agent reads for ${work}, in ${path}`,
+      ratio: textOf(path).length,
+      limit: read,
+    },
+    {
+      name: `characters that it writes again for ${work}`,
+      ratio: commandsOf(path),
+      limit: written,
+    },
+  ]);
+  return [
+    ...ofWork,
+    {
+      name: 'characters that an agent reads of a page builder’s page, up to its last word',
+      ratio: await readOf(PAGE),
+      limit: 6000,
+    },
+  ];
+}
+
+const textOf = (path: string) => bundle.files.find((file) => file.path === path)?.text ?? '';
+
+/** The longest that stand there to be run. */
+const commandsOf = (path: string) =>
+  Math.max(
+    ...[...textOf(path).matchAll(/^```bash\n(.*?)^```/gms)].map(([, block = '']) => block.length),
+  );
+
+/** With 4,000 characters of words among 100,000 others. */
+const PAGE = `<!DOCTYPE html><html><head><title>Bakery</title><style>${'.row { margin: 0 auto }\n'.repeat(1000)}</style></head><body>${`
+<div class="row row-7 has-columns" id="row-7" data-settings='{"animation":"none","background":"classic"}'>
+  <div class="column column-50"><div class="widget widget-text" data-id="7a1f" data-element="widget">
+    <h2 class="title size-default"><span>Bread of today</span></h2>
+    <svg viewBox="0 0 24 24"><path d="${'M12 2 L3 9 '.repeat(60)}"/></svg>
+    <p class="text">Rye, spelt and wheat, baked before seven, and still warm when we open.</p>
+  </div></div>
+</div>`.repeat(45)}<script>${'track( "view" );\n'.repeat(1000)}</script></body></html>`;
+
+/** What its agent gets at first, which holds all that people read there. */
+async function readOf(page: string) {
+  const tools = inParts({ definitions: [], call: async () => readable(page, 'text/html') });
+  return partsOf(await tools.call('website_http', {})).text.length;
+}
