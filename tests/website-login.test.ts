@@ -5,10 +5,12 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 
 const scripts = resolve('content/files/system-skills/brightfen-website-access/scripts');
@@ -102,6 +104,46 @@ describe('the scripts for a website’s own login', () => {
     expect(change('remove')).toBe(true);
     expect(readFileSync(file, 'utf8')).toBe(others);
     expect(readdirSync(join(home, '.ssh'))).toEqual(['authorized_keys']);
+  });
+
+  test('take a website’s former releases and copies for the website itself, and nobody else’s', () => {
+    const account = realpathSync(mkdtempSync(join(home, 'account-')));
+    const place = (website: string, files: Record<string, string>) => {
+      for (const [path, text] of Object.entries(files)) {
+        const file = join(account, website, path);
+        mkdirSync(dirname(file), { recursive: true });
+        writeFileSync(file, text);
+      }
+    };
+    const core = {
+      'index.php': "<?php require __DIR__ . '/wp/wp-blog-header.php';",
+      'wp/wp-load.php': '',
+      'wp/wp-includes/version.php': '',
+    };
+    /** Composer's websites all have these settings, which read others. */
+    const composed = { ...core, 'wp-config.php': "<?php require '../config.php';" };
+    for (const at of [1, 2]) {
+      for (const name of ['shop', 'staging'])
+        place(`${name}/releases/${at}/web`, { ...composed, '../.env': `DB_NAME=${name}` });
+      const settings = "<?php define( 'DB_NAME', 'old' );";
+      place(`old/releases/${at}`, { ...core, 'wp/wp-config.php': settings });
+    }
+    for (const name of ['shop', 'staging', 'old'])
+      symlinkSync('releases/2', join(account, name, 'current'));
+    place('blog/web', { ...composed, '../.env': 'DB_NAME=blog' });
+    // The web server says which database they have.
+    for (const name of ['one', 'two']) place(`${name}/web`, composed);
+
+    const others = (folder: string, staging = '') => {
+      const { output } = run('facts.sh', [join(account, folder), ...(staging ? [staging] : [])]);
+      const named = [...output.matchAll(/^other: (.*)$/gm)].map(([, path = '']) => path);
+      const here = named.filter((path) => path.startsWith(account));
+      return new Set(here.map((path) => path.slice(account.length + 1).split('/')[0]));
+    };
+    const staging = `--staging=${join(account, 'staging/current/web')}`;
+    expect(others('shop/current/web', staging)).toEqual(new Set(['blog', 'old', 'one', 'two']));
+    expect(others('old/current')).toEqual(new Set(['blog', 'one', 'shop', 'staging', 'two']));
+    expect(others('one/web')).toContain('two');
   });
 
   /** What has been mounted there is gone afterwards. Websites of this computer's own user are none of the server's. */

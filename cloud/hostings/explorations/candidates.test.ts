@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -58,6 +58,29 @@ test.skipIf(!hasPython)('routes to one folder are one website, at its encrypted 
     { url: 'https://api.shop.example:8443', sitePath: null, platform: 'other' },
   ]);
   expect(notices).toContain('root: no folder can be told for api.shop.example.');
+});
+
+test.skipIf(!hasPython)('a website of releases is the link that leads to the latest', () => {
+  const server = (name: string, root: string) =>
+    `server { listen 443 ssl; server_name ${name}; root HOME/${root}; }`;
+  const home = account({
+    'shop/releases/7/web/index.php': '',
+    'blog/public_html/index.php': '',
+    'conf/web/all/nginx.conf': [
+      server('shop.example', 'shop/current/web/'),
+      server('blog.example', 'blog/private_html'),
+      server('www.blog.example', 'blog/public_html'),
+    ].join('\n'),
+  });
+  symlinkSync('releases/7', join(home, 'shop/current'));
+  symlinkSync('public_html', join(home, 'blog/private_html'));
+  const { candidates } = seen(home, { kind: 'configuration' });
+  expect(
+    candidates.map(({ sitePath }) => sitePath).filter((path) => path?.startsWith(home)),
+  ).toEqual([`${home}/shop/current/web`, `${home}/blog/public_html`]);
+  expect(seen(home, { kind: 'directory', path: `${home}/shop` }).notices).toEqual([
+    expect.stringMatching(/not followed: current\.$/),
+  ]);
 });
 
 test.skipIf(!hasPython)('a folder hints at an address only where one is named like a host', () => {

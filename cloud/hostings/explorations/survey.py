@@ -64,12 +64,12 @@ def directory(path):
         entries = sorted(os.scandir(start), key=lambda entry: entry.name)
     except OSError as error:
         return {'notices': ['unreadable: %s: %s.' % (path, error.strerror)]}
-    folders, links = [], 0
+    folders, links = [], []
     for entry in entries:
         if PASSED_OVER.match(entry.name):
             continue
         if entry.is_symlink():
-            links += 1
+            links.append(entry.name)
         elif entry.is_dir(follow_symlinks=False):
             try:
                 entry.name.encode('utf-8')
@@ -77,7 +77,8 @@ def directory(path):
             except UnicodeEncodeError:
                 notices.append('names: %s has a folder whose name is no text.' % path)
     if links:
-        notices.append('links: %s has %d links, which were not followed.' % (path, links))
+        notices.append('links: %s has %d links, which were not followed: %s.'
+                       % (path, len(links), ', '.join(ascii(name)[1:-1] for name in links[:10])))
     if len(folders) > MOST_FOLDERS:
         notices.append('limit: %s has %d folders; the first %d are named.' % (path, len(folders), MOST_FOLDERS))
     return {'home': HOME, 'path': start, 'markers': markers(start), 'folders': folders[:MOST_FOLDERS],
@@ -142,7 +143,7 @@ def route(family, file, directives):
         elif name == 'sslengine':
             secure = values[:1] == ['on']
     root = roots.get('root') or roots.get('documentroot') or roots.get('root-of-location')
-    folder = os.path.realpath(root) if root and '$' not in root and os.path.isdir(root) else None
+    folder = os.path.normpath(root) if root and '$' not in root and os.path.isdir(root) else None
     return {'family': family, 'configFile': file, 'names': names, 'root': folder, 'ports': ports,
             'secure': secure or 443 in ports, 'markers': markers(folder) if folder else []}
 
@@ -168,6 +169,12 @@ def configuration():
             if any(words[0].lower().startswith('include') for server in servers for words in server):
                 notices.append('includes: %s takes in other files for its routes.' % file)
             routes += [route(family, file, server) for server in servers]
+    # Several names may lead to one folder, and its own one counts most. A link leads on to the next release where that is gone.
+    roots = sorted({known['root'] for known in routes if known['root']},
+                   key=lambda root: (root == os.path.realpath(root), root))
+    names = {os.path.realpath(root): root for root in roots}
+    for known in routes:
+        known['root'] = known['root'] and names[os.path.realpath(known['root'])]
     if not read:
         notices.append('configuration: no web server configuration can be read by this login.')
     return {'home': HOME, 'routes': routes, 'notices': notices}

@@ -59,23 +59,20 @@ export async function lookAround(
   others: string[];
   problem: Problem | undefined;
 }> {
-  const facts = scriptCommand('facts.sh', [place.folder, ...neighbours]);
-  const command = staging
-    ? `(cd ${quoted(staging)} 2>/dev/null && echo "staging: $(pwd -P)"); ${facts}`
-    : facts;
+  const own = [place.folder, ...(staging ? [`--staging=${staging}`] : [])];
+  const command = scriptCommand('facts.sh', [...own, ...neighbours]);
   const { exitCode, stdout, stderr } = await servers.run(place, { command, ...options });
   const lines = stdout.split('\n');
   const tells = (fact: string) => lines.some((line) => line.startsWith(fact));
   const named = (fact: string) =>
     lines.flatMap((line) => (line.startsWith(fact) ? line.slice(fact.length) : []));
-  const others = (fact: string) => named(fact).filter((path) => !named('staging: ').includes(path));
   const seen = {
     isRoot: tells('root: yes'),
-    websites: others('website: '),
-    others: others('other: '),
+    websites: named('website: '),
+    others: named('other: '),
   };
   if (exitCode !== 0) return { ...seen, problem: failed(stderr.trim() || NOT_SEEN) };
-  const open = others('open: ');
+  const open = named('open: ');
   if (open.length && open.length === seen.others.length) {
     const reaches = open.filter(isPath).slice(0, 10).join(', ');
     return { ...seen, problem: { state: 'not-isolated', reason: READS_OTHERS, reaches } };

@@ -60,11 +60,11 @@ if [ "$form" = remove ]; then
 fi
 
 # shellcheck disable=SC2012
-owner=$(ls -ldn "$folder" | awk '{ print $3; exit }')
+owner=$(ls -ldn "$folder/." | awk '{ print $3; exit }')
 [ "$owner" != 0 ] || refuse "The website's files belong to root, whose login would reach everything."
 # The folder’s group may be the web server’s, which reads every website.
 # shellcheck disable=SC2012
-group=$(id -g -- "$(ls -ld "$folder" | awk '{ print $3; exit }')") ||
+group=$(id -g -- "$(ls -ld "$folder/." | awk '{ print $3; exit }')") ||
   refuse "The website's files belong to no account of this server."
 command -v useradd >/dev/null || refuse "This system has no useradd."
 echo "$login gets the rights of account number $owner, the home $home and this website's key."
