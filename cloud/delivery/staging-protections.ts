@@ -1,5 +1,5 @@
-import { bundle } from '../../content/index.ts';
 import ownCache from '../../shared/own-cache.sh?raw';
+import protectStaging from '../../shared/protect-staging.sh?raw';
 import { OWN_WEBSITE } from '../../shared/server-lists.ts';
 import ownLogin from '../../shared/way-back/export.sh?raw';
 import { Refusal } from '../http/refusal.ts';
@@ -9,15 +9,9 @@ import { byOwner, NothingStarted, quoted, serverOf } from '../website-server/ind
 /** The callers of the service wait for twenty seconds. */
 const LIMIT = 12_000;
 export const NOT_STAGING = 'not_staging';
-const GUIDE = 'system-skills/brightfen-website-ci-cd/references/staging-environment.md';
 
-/** What the guide has agents put on a new staging website. */
-const protections = () => {
-  const { text = '' } = bundle.files.find(({ path }) => path === GUIDE) ?? {};
-  const [, file] = /```php\n([\s\S]+?)```/.exec(text) ?? [];
-  if (!file) throw new Error(`${GUIDE} has lost its protections.`);
-  return file;
-};
+/** What agents put on a new staging website. */
+export const [, PROTECTIONS = ''] = /<<"PHP"\n([\s\S]+?)^PHP$/m.exec(protectStaging) ?? [];
 
 /** As the protections compare it. No address has any of what PHP or sed would read in its own way. */
 const asCompared = (home: string) =>
@@ -48,7 +42,7 @@ login_in_settings | php -r 'echo substr( md5( implode( file( "php://stdin", FILE
 END
 ) || login= # it then protects at any address
 address=${quoted(asCompared(liveHome))}
-printf %s ${quoted(protections())} | sed "\${login:+s|live[.]example|$address|;s|its login|$login|}" > "$own.new"
+printf %s ${quoted(PROTECTIONS)} | sed "\${login:+s|live[.]example|$address|;s|its login|$login|}" > "$own.new"
 if cmp -s "$own.new" "$own"; then rm "$own.new"; else mv -f "$own.new" "$own"; fi
 cd "$(own_core || pwd)"
 bash -s -- "$contents" >/dev/null 2>&1 <<"END" || true # where its settings can’t be written, it still goes without a cache

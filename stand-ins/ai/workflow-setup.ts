@@ -215,11 +215,9 @@ const stagingSites = ({ setup: { target }, environments }: Guide) =>
 const criteriaOf = (guide: string) =>
   [...guide.matchAll(/^\| `([a-z][a-z0-9_-]*)` \|/gm)].map(([, id = '']) => id);
 
-/** Puts the guide's own file of protections on the staging website. */
-const protectionsOf = (guide: string) => {
-  const [, file = ''] = /```php\n([\s\S]+?)```/.exec(guide) ?? [];
-  return `mkdir -p wp-content/mu-plugins && cat > ${PROTECTIONS} <<'PHP'\n${file}PHP\n`;
-};
+/** The guide's own commands, which put a file of protections on the staging website. */
+const protectionsOf = (guide: string) =>
+  /^bash <<"END"\n.*\n\. trellane\/protect-staging\.sh\nEND$/m.exec(guide)?.[0] ?? 'exit 1';
 
 const held = (answer: string | undefined, what: string): Found =>
   answer?.trim() === 'yes'
