@@ -1,4 +1,4 @@
-export { bundle } from 'virtual:runtime-content';
+export { bundle, localProcedures } from 'virtual:runtime-content';
 export type {
   AgentDefinition,
   Bundle,
@@ -8,6 +8,6 @@ export type {
   SystemSkill,
   WebsiteTemplate,
 } from './bundle.ts';
-export { inFull, localCommands, withNames, withProcedures } from './procedures.ts';
+export { withLocalCommands, withNames, withProcedures } from './procedures.ts';
 export type { DeliveryRoute, SkillMessageOptions } from './skill-message.ts';
 export { deliveryRoutes, skillMessage } from './skill-message.ts';

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { dialog, type OpenDialogOptions, shell } from 'electron';
-import { inFull } from '../content/index.ts';
+import { withLocalCommands } from '../content/index.ts';
 import { copyRequests } from '../shared/cloud/index.ts';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunInput } from '../shared/runs/index.ts';
@@ -62,7 +62,7 @@ export function createCopyServices(options: Options) {
   const place = async () => {
     const id = await deviceId();
     const guide = {
-      text: inFull(systemReference('system-skills/brightfen-project/way-back.md')),
+      text: withLocalCommands(systemReference('system-skills/brightfen-project/way-back.md')),
       addressOf,
     };
     const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id, guide });

@@ -1,4 +1,4 @@
-import { bundle, localCommands } from '../../../content/index.ts';
+import { bundle, localProcedures } from '../../../content/index.ts';
 import { trellaneGuide } from '../runtime-content/index.ts';
 
 // The files through which an AI tool finds its way in a working folder. They are written again for every
@@ -133,7 +133,7 @@ GitHub/source procedure: ${skill('brightfen-git')}
 
 ${health}`,
     'backup.md': backup,
-    ...localCommands(),
+    ...localProcedures,
   };
 }
 

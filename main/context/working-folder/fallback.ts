@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
-import { localCommands } from '../../../content/index.ts';
+import { localProcedures } from '../../../content/index.ts';
 import { localDocumentPath } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { move } from '../../../shared/move.ts';
@@ -119,7 +119,7 @@ export async function buildFallback(
   await atomicFile(join(folder, 'website-context.md'), fallbackContext(options.website, paths));
   retainContextLocally(context);
   await atomicFile(join(folder, 'trellane.md'), FALLBACK_ENTRY);
-  for (const [name, commands] of Object.entries(localCommands()))
+  for (const [name, commands] of Object.entries(localProcedures))
     await atomicFile(join(folder, '.trellane', name), commands);
   if (key && carried.read)
     await atomicFile(
