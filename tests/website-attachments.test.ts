@@ -45,7 +45,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
 
   const runs = () => websites.cloud.database.selectFrom('project_runs').select('id').execute();
 
-  async function reply(ownSiteId: string | null = null) {
+  async function reply(stagingSiteId?: string) {
     const { cloud, person, site } = websites;
     const owner = new AbortController();
     /** The message that is answered. */
@@ -78,7 +78,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       api,
       person: { ...session, lastingApi: api },
       sourceChatId: general,
-      ownSiteId,
+      stagingSiteId,
       incidentId,
       workplace,
       signal: owner.signal,
@@ -117,7 +117,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   });
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {
-    const { attach, detach, close } = await reply(randomUUID());
+    const { attach, detach, close } = await reply(websites.site.id);
     onRequest = (request) => {
       if (request === 'POST ssh') void detach();
     };

@@ -175,7 +175,7 @@ async function prepareFolder(
     api,
     person,
     sourceChatId: chatId,
-    ownSiteId: siteId,
+    stagingSiteId: run.access?.granted.context.website.delivery?.stagingSiteId,
     incidentId,
     parentRunId: run.access?.id,
     workplace: folder,

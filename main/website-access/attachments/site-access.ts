@@ -33,8 +33,8 @@ export interface GeneralSiteAccessOptions {
   /** Whom the reply is for. */
   person: Session;
   sourceChatId: string;
-  /** The conversation's own website; the others that it attaches are its staging website. */
-  ownSiteId: string | null;
+  /** By the route that people have confirmed for the conversation's own website. */
+  stagingSiteId: string | undefined;
   /** The message that the reply answers. */
   incidentId: string;
   /** The conversation's own access to a website, when it has one. */
@@ -190,7 +190,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         onActivity: options.onCommand,
         askPerson: options.askPerson,
       });
-      const isStaging = options.ownSiteId !== null && options.ownSiteId !== siteId;
+      const isStaging = siteId === options.stagingSiteId;
       const sshConfig = isStaging ? STAGING_CONFIG : `.trellane/${siteId.slice(0, 8)}/ssh-config`;
       await copyWithFolder(relay.config, join(options.workplace, sshConfig));
       assertAttached();
