@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { measure } from './bench/agents.ts';
 
-test.each(await measure())('there are few $name', ({ name, ratio, limit }) =>
-  expect(ratio, `There are ${ratio} ${name}, of at most ${limit}.`).toBeLessThanOrEqual(limit),
-);
+test('agents read and write no more than they did for the work that they do most', async () => {
+  const grown = (await measure()).filter(({ ratio, limit }) => ratio > limit);
+  expect(
+    grown.map(
+      ({ name, ratio, limit }) => `There are ${ratio} ${name}, where at most ${limit} shall be.`,
+    ),
+  ).toEqual([]);
+});

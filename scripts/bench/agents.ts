@@ -1,16 +1,27 @@
 import { readable } from '../../cloud/read-tools/pages.ts';
-import { bundle } from '../../content/index.ts';
+import { bundle, withNames } from '../../content/index.ts';
 import { inParts, partsOf } from '../../main/ai/tool-group/index.ts';
 
-const OF_A_WEBSITE = 'system-skills/brightfen-project';
+const SKILLS = 'system-skills';
 
 /** For the work that agents do most: its document, and how many characters of it they may have to read, and to write again. */
 const WORK: [work: string, document: string, read: number, written: number][] = [
-  ['an update', `${OF_A_WEBSITE}/update.md`, 4500, 600],
-  ['a closing', `${OF_A_WEBSITE}/closing.md`, 2200, 350],
-  ['a look at who can get in', `${OF_A_WEBSITE}/ways-in.md`, 3300, 60],
+  ['an update', `${SKILLS}/brightfen-project/update.md`, 4500, 600],
+  ['a closing', `${SKILLS}/brightfen-project/closing.md`, 2200, 350],
+  ['a restore', `${SKILLS}/brightfen-project/way-back.md`, 10_500, 1000],
+  ['a list of who can get in', `${SKILLS}/brightfen-project/ways-in.md`, 3300, 60],
+  ['a security look', 'brightfen-skills/brightfen-wordpress-security/recipes/run.md', 5200, 200],
   ['a copy of the database', 'trellane-website-template/.trellane/backup.md', 7400, 300],
+  ['a connection check', `${SKILLS}/brightfen-add-website/verify-production-draft.md`, 900, 150],
+  [
+    'a child theme',
+    `${SKILLS}/brightfen-git/providers/github/new-repository-from-theme.md`,
+    5200,
+    200,
+  ],
 ];
+/** Of any other document. */
+const MOST_WRITTEN = 1000;
 
 /**
  * What agents read and write costs people minutes and a part of their AI's limit, each time. These are characters and no
@@ -29,8 +40,16 @@ export async function measure() {
       limit: written,
     },
   ]);
+  const [longest = ''] = bundle.files
+    .map(({ path }) => path)
+    .sort((one, other) => commandsOf(other) - commandsOf(one));
   return [
     ...ofWork,
+    {
+      name: `characters in the longest commands that an agent writes again, of ${longest}`,
+      ratio: commandsOf(longest),
+      limit: MOST_WRITTEN,
+    },
     {
       name: 'characters that an agent reads of a page builder’s page, up to its last word',
       ratio: await readOf(PAGE),
@@ -39,11 +58,17 @@ export async function measure() {
   ];
 }
 
-const textOf = (path: string) => bundle.files.find((file) => file.path === path)?.text ?? '';
+/** As agents get it. */
+function textOf(path: string): string {
+  const file = bundle.files.find((one) => one.path === path);
+  if (!file) throw new Error(`There is no document ${path} any more.`);
+  return withNames(file.text);
+}
 
 /** The longest that stand there to be run. */
 const commandsOf = (path: string) =>
   Math.max(
+    0,
     ...[...textOf(path).matchAll(/^```bash\n(.*?)^```/gms)].map(([, block = '']) => block.length),
   );
 
