@@ -14,7 +14,8 @@ $places  = array(
 $within  = function ( $place, $folder ) {
 	return 0 === strpos( "$place/", "$folder/" );
 };
-$found   = array();
+$content = realpath( WP_CONTENT_DIR );
+$found   = $content && $within( $content, $here ) ? array( "wp-content" => $content ) : array();
 foreach ( array_filter( array_map( "realpath", $places ) ) as $path => $place ) {
 	$content = $found["wp-content"] ?? "";
 	$usual   = $content && $within( $path, "wp-content" ) ? $content . substr( $path, 10 ) : "$here/$path";

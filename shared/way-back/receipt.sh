@@ -171,8 +171,8 @@ foreach ( ( "$to/$only" === $target ? array() : array( "" => array( $target ) ) 
 	}
 }
 file_put_contents( "$new/places", $places );
-foreach ( "" === $only ? $receipt["places"]["beside"] ?? array() : array() as $place ) {
-	file_exists( $here( $place ) ) || $fail( "The website needs {$here( $place )}, which the backup does not hold. Bring it there first." );
-}
+$needs = array_map( $here, "" === $only ? $receipt["places"]["beside"] ?? array() : array() );
+$needs = implode( ", ", array_diff( $needs, array_filter( $needs, "file_exists" ) ) );
+"" === $needs || $fail( "The website needs what the backup does not hold. Bring it there first: $needs." );
 PHP
 }
