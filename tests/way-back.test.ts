@@ -1053,7 +1053,7 @@ INSERT INTO wp_wc_orders SELECT ID, 'wc-processing', 'EUR', 'shop_order', 24.5, 
     const values = { server: `"${login}"`, to, own: 'yes' };
     expect(await website.bring(values)).toMatchObject({
       code: 1,
-      output: expect.stringMatching(/needs .*new-website\/vendor, which the backup does not hold/),
+      output: expect.stringMatching(/first: .*new-website\/vendor, .*new-website\/\.env\.\n/),
     });
     await done(
       there(
