@@ -180,6 +180,15 @@ demand_free() {
 # An address also stands in JSON. FORMER NOW
 moves() { printf "%s\t%s\n" "$1" "$2" "${1//\//\\/}" "${2//\//\\/}"; }
 
+# A network of websites knows its host by itself, too, and leads whoever asks for another one there. FORMER NOW
+lead_network() {
+  local table
+  wp config get DOMAIN_CURRENT_SITE >/dev/null 2>&1 || return 0
+  (cd "./$(own_wordpress "$new/receipt")" && own_constants DOMAIN_CURRENT_SITE "$2")
+  for table in site blogs; do sql -e "UPDATE \`$(own_prefix)$table\` SET domain = \"$2\" WHERE domain = \"$1\""; done
+}
+host_of() { cut -d / -f 3 <<<"$1"; }
+
 # In the settings and in the database that have come: the former folders, and the address of the other website.
 lead_here() {
   local own=() then former now names
@@ -199,8 +208,10 @@ lead_here() {
   while IFS="	" read -r former now; do
     wp search-replace "$former" "$now" "${names[@]}" --skip-plugins --skip-themes --format=count >/dev/null
   done <"$new/moved"
-  [ ! "${own[1]-}" ] ||
+  if [ "${own[1]-}" ]; then
     sql -e "UPDATE \`$(own_prefix)options\` SET option_value = IF(option_name = \"home\", \"${own[0]}\", \"${own[1]}\") WHERE option_name IN (\"home\", \"siteurl\")"
+    lead_network "$(host_of "$then")" "$(host_of "${own[0]}")"
+  fi
   if is_elsewhere && is_same "$(own_address home)" "$former_home"; then
     echo "It still has the address of the website in $origin, and leads its visitors there. Give it its own with wp search-replace."
   fi
