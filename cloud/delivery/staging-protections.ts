@@ -1,7 +1,7 @@
 import ownCache from '../../shared/own-cache.sh?raw';
-import protectStaging from '../../shared/protect-staging.sh?raw';
+import ownLogin from '../../shared/own-login.sh?raw';
 import { OWN_WEBSITE } from '../../shared/server-lists.ts';
-import ownLogin from '../../shared/way-back/export.sh?raw';
+import protections from '../../shared/staging-protections.sh?raw';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { byOwner, NothingStarted, quoted, serverOf } from '../website-server/index.ts';
@@ -9,13 +9,6 @@ import { byOwner, NothingStarted, quoted, serverOf } from '../website-server/ind
 /** The callers of the service wait for twenty seconds. */
 const LIMIT = 12_000;
 export const NOT_STAGING = 'not_staging';
-
-/** What agents put on a new staging website. */
-export const [, PROTECTIONS = ''] = /<<"PHP"\n([\s\S]+?)^PHP$/m.exec(protectStaging) ?? [];
-
-/** As the protections compare it. No address has any of what PHP or sed would read in its own way. */
-const asCompared = (home: string) =>
-  home.toLowerCase().replace(/^https?:\/\/(www\.)?|\/$|['\\&|\n]/g, '');
 
 /** Lies in its contents until the cache was emptied that the copy has shared. */
 const SHARED = '.shared-cache';
@@ -34,16 +27,11 @@ live=$([ "$live" ] && cd "$live" && own_contents) || live=
 if [ "$contents" -ef "$live" ]; then exit ${IS_LIVE}; fi
 mkdir -p "$contents/mu-plugins"
 if [ "$contents/mu-plugins" -ef "$live/mu-plugins" ]; then exit ${IS_LIVE}; fi
-own=$contents/mu-plugins/trellane-staging.php
-login=$(bash -s 2>/dev/null <<"END"
-set -eo pipefail
+bash -s -- "$contents" ${quoted(liveHome)} <<"END"
 ${ownLogin}
-login_in_settings | php -r 'echo substr( md5( implode( file( "php://stdin", FILE_IGNORE_NEW_LINES ) ) ), 0, 4 );'
+${protections}
+protect "$@" </dev/null
 END
-) || login= # it then protects at any address
-address=${quoted(asCompared(liveHome))}
-printf %s ${quoted(PROTECTIONS)} | sed "\${login:+s|live[.]example|$address|;s|its login|$login|}" > "$own.new"
-if cmp -s "$own.new" "$own"; then rm "$own.new"; else mv -f "$own.new" "$own"; fi
 cd "$(own_core || pwd)"
 bash -s -- "$contents" >/dev/null 2>&1 <<"END" || true # where its settings can’t be written, it still goes without a cache
 ${ownCache}

@@ -215,9 +215,9 @@ const stagingSites = ({ setup: { target }, environments }: Guide) =>
 const criteriaOf = (guide: string) =>
   [...guide.matchAll(/^\| `([a-z][a-z0-9_-]*)` \|/gm)].map(([, id = '']) => id);
 
-/** The guide's own commands, which put a file of protections on the staging website. */
+/** The guide's own commands that protect the staging website. */
 const protectionsOf = (guide: string) =>
-  /^bash <<"END"\n.*\n\. trellane\/protect-staging\.sh\nEND$/m.exec(guide)?.[0] ?? 'exit 1';
+  /^bash <<"END"\n[^`]*protect-staging[^`]*/m.exec(guide)?.[0] ?? 'false';
 
 const held = (answer: string | undefined, what: string): Found =>
   answer?.trim() === 'yes'
