@@ -1,10 +1,12 @@
 # But for what somebody else has closed. A lasting cache would show, and write, what the other database held.
 open_again() {
+  local place
   [ "$only" ] || (cd "$to" && wp cache flush --skip-plugins --skip-themes) >/dev/null 2>&1 ||
     echo "No cache could be emptied: visitors may still see what was there before." >&2
   if grep -qs "// ${kept##*/}\$" "$to/.maintenance"; then
     [ -f "$kept/closed" ] && [ ! -f "$kept/done" ] && mv "$kept/closed" "$to/.maintenance" || rm "$to/.maintenance"
   fi
+  for place in "$to"/{*,*/*}/.maintenance; do [ -e "$place" ] || rm "$place"; done # a link to it
 }
 
 # From wherever it was cut off. On a full disk, too: what was uploaded goes first, and then nothing has to be written. What
