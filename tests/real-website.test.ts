@@ -174,6 +174,16 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await version('simple-forms')).toBe('2.4.0');
   });
 
+  test('gets a version that has come since WordPress asked for newer ones', async () => {
+    const asked = `$said = get_site_transient( "update_plugins" );
+      $said->response = array(); set_site_transient( "update_plugins", $said );`;
+    await done(run(`wp plugin list >/dev/null && wp eval '${asked}'`));
+    expect(await run(update)).toMatchObject({
+      code: 0,
+      output: expect.stringContaining('has version 2.4.1, and the website works'),
+    });
+  });
+
   test('is not called working where a wall answers, or where only some of its pages do', async () => {
     const main = 'wp-content/plugins/simple-forms/simple-forms.php';
     const updating = withValues(update, { name: 'simple-forms' });
@@ -701,7 +711,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     );
     expect(await run(withValues(update, { name: 'simple-forms' }))).toMatchObject({
       code: 0,
-      output: expect.stringContaining('these pages were not seen to work: 503'),
+      output: expect.stringMatching(/these pages were not seen to work: 503 .*, as before\./),
     });
     expect(await version('simple-forms')).toBe('2.4.1');
     expect(await run(backUp)).toMatchObject({ code: 0 });
