@@ -79,6 +79,8 @@ export interface Action {
   asks: boolean;
   /** Of this schedule, as one of its looks at the website, it has asked people something. */
   asksFor: string | undefined;
+  /** A schedule has a day for it. */
+  isPlanned: boolean;
   /** For a computer of the person who has ordered it. */
   waiting: boolean;
   orderedBy: Person | undefined;
@@ -324,6 +326,10 @@ export async function lookAround({ cloud: { database }, people }: World) {
           task.phase === 'generate' && task.is_listed
             ? runs.find(({ task_id }) => task_id === task.id)?.schedule_id
             : undefined,
+        isPlanned: plans.some(
+          ({ task_id, status, next_due }) =>
+            task_id === task.id && status === 'active' && next_due !== null,
+        ),
         waiting: task.waiting,
         orderedBy: person(task.user_id),
         doneFor: task.incident_id,

@@ -48,13 +48,40 @@ const decision = (
     async does({ world, person, thing: { org, id, revision, name } }) {
       const change = action === 'update' && (changes ?? { details: `${name}, ${revision}` });
       const body = { action, revision, ...change };
-      const answer = await world.ask(person, actionRequests.decide, { org, task: id, body });
-      if (answer.content && ORDERS.includes(action)) world.note('ordered', id);
+      const page = { org, task: id };
+      const { content: before } = await world.ask(person, actionRequests.read, page);
+      const answer = await world.ask(person, actionRequests.decide, { ...page, body });
+      const promised = before?.keepsDate ? before.nextRun : undefined;
+      const isAsSaid = action !== 'approve' || answer.content?.nextRun === promised;
+      if (answer.content && !isAsSaid && !world.isBusy)
+        throw new Broken('What is approved begins when its page has said so.', name);
+      // What has its day begins by its schedule.
+      if (answer.content && ORDERS.includes(action) && !answer.content.nextRun)
+        world.note('ordered', id);
       // Another order begins without it.
       if (action !== 'retry') world.answers.delete(id);
       return answer;
     },
   });
+
+/** In a new conversation, an agent does with an Action what its person has told it. */
+async function tellAgent(
+  world: World,
+  person: Person,
+  {
+    site,
+    says,
+    ...use
+  }: { site: Website; says: string; operation: string; [more: string]: unknown },
+) {
+  const { org, id: siteId, name } = site;
+  const body = { title: `About ${name}`, siteId };
+  const made = await world.ask(person, chatRequests.create, { org, body });
+  if (!made.content) return made;
+  const chat = made.content.id;
+  const incidentId = await writeTo(world, person, { org, chat }, says);
+  return world.ask(person, actionRequests.useTool, { org, chat, body: { incidentId, ...use } });
+}
 
 /** An agent writes it down for a person. */
 export async function writeDown(
@@ -62,19 +89,10 @@ export async function writeDown(
   person: Person,
   { site, title, isAboutCode }: { site: Website; title: string; isAboutCode: boolean },
 ) {
-  const { org, id: siteId, name } = site;
-  const body = { title: `About ${name}`, siteId };
-  const made = await world.ask(person, chatRequests.create, { org, body });
-  if (!made.content) return made;
-  const chat = made.content.id;
-  const incidentId = await writeTo(world, person, { org, chat }, title);
   const fields = { title, details: title, priority: 'normal', acceptance: title, risks: '' };
   const own = { requestId: randomUUID(), deviceId: randomUUID(), selection: SELECTION };
-  const written = await world.ask(person, actionRequests.useTool, {
-    org,
-    chat,
-    body: { incidentId, operation: 'create', defer: true, fields, ...own },
-  });
+  const use = { operation: 'create', defer: true, fields, ...own };
+  const written = await tellAgent(world, person, { site, says: title, ...use });
   // Only what a look at the website has found names its file by itself.
   if (isAboutCode)
     await world.cloud.database
@@ -147,6 +165,28 @@ export const ACTIONS = [
       const words = { id: randomUUID(), text: wordsOf(person), question: '', revision };
       const body = { ...words, attempt: attempt.id };
       return world.ask(person, actionRequests.write, { org, task: id, body });
+    },
+  }),
+  step<Action>({
+    name: 'has an agent word anew what is planned:',
+    often: 4,
+    who: 'work',
+    to: ({ actions }) =>
+      actions.filter(
+        ({ isPlanned, site, waiting, status }) =>
+          isPlanned && !site.isDisabled && !waiting && status !== 'in_progress',
+      ),
+    // A worker may have it in hand.
+    expected: () => 'either',
+    async does({ world, person, thing: { id, revision, name, site, status } }) {
+      const changes = { details: `${name}, ${revision}, says an agent` };
+      const use = { operation: 'update', id, revision, changes };
+      const answer = await tellAgent(world, person, { site, says: name, ...use });
+      const action = (await lookAround(world)).actions.find((one) => one.id === id);
+      const asks = status === 'declined' || action?.status === 'needs_approval';
+      if (answer.content && !asks && !world.isBusy)
+        throw new Broken('What an agent words for a schedule, a person approves.', name);
+      return answer;
     },
   }),
   decision('approves', 'approve', among(['needs_approval', 'backlog']), 12),
