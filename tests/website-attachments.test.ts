@@ -12,7 +12,6 @@ import {
 } from '../main/context/working-folder/index.ts';
 import { signedInAt } from '../main/test-session.ts';
 import { createReplyAttachments } from '../main/website-access/attachments/index.ts';
-import { STAGING_CONFIG } from '../main/website-access/relay/index.ts';
 import { chatRequests } from '../shared/cloud/index.ts';
 import {
   accessesFor,
@@ -45,7 +44,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
 
   const runs = () => websites.cloud.database.selectFrom('project_runs').select('id').execute();
 
-  async function reply(stagingSiteId?: string) {
+  async function reply() {
     const { cloud, person, site } = websites;
     const owner = new AbortController();
     /** The message that is answered. */
@@ -78,7 +77,6 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
       api,
       person: { ...session, lastingApi: api },
       sourceChatId: general,
-      stagingSiteId,
       incidentId,
       workplace,
       signal: owner.signal,
@@ -117,7 +115,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
   });
 
   test('attached again after a detachment, it gets a live access under the same request', async () => {
-    const { attach, detach, close } = await reply(websites.site.id);
+    const { attach, detach, close } = await reply();
     onRequest = (request) => {
       if (request === 'POST ssh') void detach();
     };
@@ -127,9 +125,7 @@ describe.skipIf(!hasSshServer)('a General conversation works on a website', () =
     await attach();
     void detach();
     const second = await attach();
-    // Claude runs commands there without asking.
-    expect(second.sshConfig).toBe(STAGING_CONFIG);
-    const config = join(workplace, STAGING_CONFIG);
+    const config = join(workplace, second.sshConfig);
     expect(await ssh(config, ['exit 5'], { workplace })).toMatchObject({ code: 5 });
     expect(await runs()).toHaveLength(1);
     close();

@@ -175,7 +175,6 @@ async function prepareFolder(
     api,
     person,
     sourceChatId: chatId,
-    stagingSiteId: run.access?.granted.context.website.delivery?.stagingSiteId,
     incidentId,
     parentRunId: run.access?.id,
     workplace: folder,

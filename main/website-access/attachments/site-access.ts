@@ -10,7 +10,7 @@ import { createContextSave, type WaitingEdits } from '../../context/save/index.t
 import type { WorkingFolders, WorkspaceApi } from '../../context/working-folder/index.ts';
 import type { WebsiteAccesses } from '../access/index.ts';
 import type { AskPerson } from '../neighbours/index.ts';
-import { SSH_HOST, type SshRelayOptions, STAGING_CONFIG } from '../relay/index.ts';
+import { SSH_HOST, type SshRelayOptions } from '../relay/index.ts';
 import { attachmentRequestId } from './request-id.ts';
 
 /** What the agent is told of a website that it may work on. */
@@ -33,8 +33,6 @@ export interface GeneralSiteAccessOptions {
   /** Whom the reply is for. */
   person: Session;
   sourceChatId: string;
-  /** By the route that people have confirmed for the conversation's own website. */
-  stagingSiteId: string | undefined;
   /** The message that the reply answers. */
   incidentId: string;
   /** The conversation's own access to a website, when it has one. */
@@ -190,8 +188,7 @@ export function generalSiteAccess(options: GeneralSiteAccessOptions, services: A
         onActivity: options.onCommand,
         askPerson: options.askPerson,
       });
-      const isStaging = siteId === options.stagingSiteId;
-      const sshConfig = isStaging ? STAGING_CONFIG : `.trellane/${siteId.slice(0, 8)}/ssh-config`;
+      const sshConfig = `.trellane/${siteId.slice(0, 8)}/ssh-config`;
       await copyWithFolder(relay.config, join(options.workplace, sshConfig));
       assertAttached();
 

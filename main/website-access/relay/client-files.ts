@@ -4,9 +4,8 @@ import { atomicFile } from '../../base/files/index.ts';
 import { PROOF } from './proof.ts';
 
 export const SSH_HOST = 'trellane-site';
-/** The way to the website of a conversation, and to its staging website, from its working folder. */
+/** The way to a conversation's own website, from its working folder. */
 export const OWN_CONFIG = '.trellane/ssh-config';
-export const STAGING_CONFIG = '.trellane/staging/ssh-config';
 
 /** A path as one word of the SSH client's configuration. */
 export const sshQuote = (text: string) =>

@@ -1,7 +1,7 @@
 import type { SshRelay, SshRelayOptions } from './relay.ts';
 
 export type { ChannelState } from './channel.ts';
-export { OWN_CONFIG, SSH_HOST, STAGING_CONFIG } from './client-files.ts';
+export { OWN_CONFIG, SSH_HOST } from './client-files.ts';
 export { COMMAND_FILE, commandsBehind } from './command-file.ts';
 export { workplaceEnvironment, workplaceNames } from './proof.ts';
 export type { SshRelay, SshRelayOptions };

@@ -1,18 +1,12 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { coreIn, isOnWindows } from '../../../context/runtime-content/index.ts';
-import {
-  COMMAND_FILE,
-  OWN_CONFIG,
-  SSH_HOST,
-  STAGING_CONFIG,
-} from '../../../website-access/relay/index.ts';
+import { COMMAND_FILE, OWN_CONFIG, SSH_HOST } from '../../../website-access/relay/index.ts';
 
 /** Behind the two dashes everything is the website's: before them OpenSSH takes options that run programs here. */
-const sshRule = (config: string) => `Bash(ssh -F ${config} ${SSH_HOST} --:*)`;
+const SSH_RULE = `Bash(ssh -F ${OWN_CONFIG} ${SSH_HOST} --:*)`;
 /** Of a command in a file, as the shell of Windows might change any other one. */
-const windowsSshRule = (config: string) =>
-  `PowerShell(ssh -F ${config} ${SSH_HOST} -- ${COMMAND_FILE}:*)`;
+const WINDOWS_SSH_RULE = `PowerShell(ssh -F ${OWN_CONFIG} ${SSH_HOST} -- ${COMMAND_FILE}:*)`;
 const WORKING_FOLDERS = ['conversations', 'websites', 'fallbacks', 'terminal-conversations'];
 
 const isFolder = (path: string) =>
@@ -36,12 +30,7 @@ export async function nativeAllowedTools(native: boolean, cwd: string, toolNames
   return rules.length ? ['--allowedTools', ...rules] : [];
 }
 
-/** What may be done on the live website without a question may be done on its staging website, too. */
-const sshRules = (cwd: string) =>
-  [OWN_CONFIG, STAGING_CONFIG].flatMap((config) => [
-    sshRule(config),
-    ...(isOnWindows(cwd) ? [windowsSshRule(config)] : []),
-  ]);
+const sshRules = (cwd: string) => (isOnWindows(cwd) ? [SSH_RULE, WINDOWS_SSH_RULE] : [SSH_RULE]);
 
 /** The core that the app has installed for this person stands beside the working folders. */
 export async function nativeReadRules(cwd: string): Promise<string[]> {

@@ -129,13 +129,10 @@ test('Claude may reach the website, read its own core, and use the app’s tools
   expect(await nativeAllowedTools(true, folder, [])).toEqual([]);
   await writeFile(join(folder, '.trellane/ssh-config'), '');
   await mkdir(join(workspace, 'profiles'));
-  const [flag, ssh, staging, read, tool, ...more] = await nativeAllowedTools(true, folder, [
-    'trellane_ask',
-  ]);
-  expect([flag, ssh, staging, tool, more]).toEqual([
+  const [flag, ssh, read, tool, ...more] = await nativeAllowedTools(true, folder, ['trellane_ask']);
+  expect([flag, ssh, tool, more]).toEqual([
     '--allowedTools',
     'Bash(ssh -F .trellane/ssh-config trellane-site --:*)',
-    'Bash(ssh -F .trellane/staging/ssh-config trellane-site --:*)',
     'mcp__trellane__trellane_ask',
     [],
   ]);
