@@ -25,7 +25,7 @@ export const websiteHttp = tool({
       .boolean()
       .default(false)
       .describe(
-        'Where the web server asks for a password, or a person has closed the website: the page as WordPress itself makes it for a visitor. An empty answer leads elsewhere, as to a login: wordpress_inspect then shows what the page holds.',
+        'Where the web server asks for a password, a person has closed the website, or the status is 500: the page as WordPress itself makes it for a visitor, with what PHP says. An empty answer leads elsewhere, as to a login: wordpress_inspect then shows what the page holds.',
       ),
     links: z
       .boolean()
