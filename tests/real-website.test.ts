@@ -175,11 +175,17 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(await version('simple-forms')).toBe('2.4.0');
   });
 
-  test('gets a version that has come since WordPress asked for newer ones', async () => {
+  test('gets a version that has come since WordPress asked, also where its agency hides what is newer', async () => {
     const asked = `$said = get_site_transient( "update_plugins" );
       $said->response = array(); set_site_transient( "update_plugins", $said );`;
     await done(run(`wp plugin list >/dev/null && wp eval '${asked}'`));
-    expect(await run(update)).toMatchObject({
+    await run(
+      'mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/hides.php',
+      `<?php add_filter( 'pre_site_transient_update_plugins', '__return_null' );`,
+    );
+    const updated = await run(update);
+    await run('rm wp-content/mu-plugins/hides.php');
+    expect(updated).toMatchObject({
       code: 0,
       output: expect.stringContaining('has version 2.4.1, and the website works'),
     });

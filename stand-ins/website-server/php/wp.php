@@ -185,8 +185,8 @@ function is_skipped( $kind, $name ) {
 	return true === $skipped || in_array( basename( $name, '.php' ), explode( ',', (string) $skipped ), true );
 }
 
-function early_filter( $name, $action ) {
-	$GLOBALS['wp_filter'][ $name ][1][] = array(
+function early_filter( $name, $action, $priority = 1 ) {
+	$GLOBALS['wp_filter'][ $name ][ $priority ][] = array(
 		'function'      => $action,
 		'accepted_args' => 3,
 	);
@@ -194,8 +194,8 @@ function early_filter( $name, $action ) {
 
 /** What code of `--exec` may call. */
 class WP_CLI {
-	public static function add_wp_hook( $name, $action ) {
-		early_filter( $name, $action );
+	public static function add_wp_hook( $name, $action, $priority = 10 ) {
+		early_filter( $name, $action, $priority );
 	}
 }
 
