@@ -319,9 +319,16 @@ test('planned work says before it is approved that it keeps its day', async () =
     ...({ cadence: 'once', startAt: '2099-01-08T09:00:00Z', timezone: 'UTC' } as const),
     ...{ deviceId: DESK, selection: { provider: 'codex', model: 'm' } as const, enabled: true },
   };
-  await worker.ask(scheduleRequests.save, { org, body });
+  const { schedule } = await worker.ask(scheduleRequests.save, { org, body });
+  const act = (action: 'pause' | 'resume', revision: number) => {
+    const body = { action, revision, requestId: randomUUID() };
+    return worker.ask(scheduleRequests.act, { org, schedule: schedule.id, body });
+  };
+  await act('pause', 1);
   await button('Actions').click();
   await button('Send the newsletter').click();
+  await page.getByText('Once approved, it begins at once.').waitFor();
+  await act('resume', 2);
   await page.getByText(/^Once approved, it begins on .*2099/).waitFor();
   await button('Approve').click();
   await page.getByText(/^It begins on .*2099.* “Queue” has it begin now\.$/).waitFor();

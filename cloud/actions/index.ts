@@ -41,7 +41,7 @@ export {
   withdrawRuns,
   withdrawScheduled,
 } from './decisions/ordered.ts';
-export { dueNext, keepsDate } from './decisions/planned.ts';
+export { beginBefore, dueNext, isScheduled, keepsDate, leaveToDate } from './decisions/planned.ts';
 export { withdrawOrders } from './decisions/withdrawn.ts';
 export { isHeldBy, isUnpublishedOn, type OpenChange } from './files/branches/index.ts';
 export { decidedChanges } from './files/decided-changes.ts';

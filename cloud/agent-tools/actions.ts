@@ -11,6 +11,7 @@ import {
 import { beginningOf } from '../../shared/excerpt.ts';
 import { selection } from '../../shared/runs/index.ts';
 import {
+  beginBefore,
   CONVERSATION_SOURCE,
   changeTask,
   declined,
@@ -23,6 +24,7 @@ import {
   isAwaited,
   isCarriedOutElsewhere,
   isUnpublishedOn,
+  leaveToDate,
   liveAfterConversation,
   lockedTask,
   madeIn,
@@ -157,7 +159,12 @@ export const ACTION_OPERATIONS = {
       const said = { note, behind: 'person', writerId: place.user.id } as const;
       if (LIVE.includes(status)) await demandPublished(place, before);
       const sourcePaths = await sourcePathsOf(place.services, site_id);
-      return changed(place, { id, revision }, async (open, task) => {
+      const isBegun =
+        status === 'queued'
+          ? before.status !== 'queued'
+          : before.status === 'in_progress' && DONE.includes(status);
+      const plan = isBegun ? beginBefore : status === 'backlog' ? leaveToDate : undefined;
+      return changed(place, { id, revision, plan }, async (open, task) => {
         demandDecided(
           task,
           'Only a person approves this Action or takes it up again, on its page.',
@@ -215,13 +222,15 @@ async function demandPublished({ services }: AgentProject, task: Task) {
 /** Changes an Action that stands where the agent has read it, and that no worker has in hand. */
 async function changed(
   place: AgentProject,
-  { id, revision }: { id: string; revision: number },
+  { id, revision, plan }: { id: string; revision: number; plan?: typeof beginBefore | undefined },
   change: (open: Database, task: Task) => Promise<unknown>,
 ) {
   const { site_id } = await projectTask(place, id);
   await mayWorkOn(place, site_id);
   await endSilentAttempts(place.services, { taskId: id });
   await transaction(place.services.database, async (open) => {
+    // Before its Action, as where a person decides.
+    await plan?.(open, id);
     const task = await lockedTask(open, id);
     if (task.revision !== revision) throw changedElsewhere('Action');
     if (await isInHand(open, task))

@@ -178,6 +178,13 @@ export async function actOnSchedule(
         case 'run':
           if (!(await run(open, schedule, { dueAt: now, occasion: 'Run now', paths })))
             throw new Refusal(409, 'This Action is already queued or in progress.');
+          // What was to be done once is not done again on its day.
+          if (schedule.cadence === 'once')
+            await open
+              .updateTable('schedules')
+              .set({ next_due: null })
+              .where('id', '=', id)
+              .execute();
           return null;
         case 'pause':
         case 'resume':

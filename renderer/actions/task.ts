@@ -179,10 +179,9 @@ export type Plan = Pick<AnswerOf<typeof actionRequests.read>, 'nextRun' | 'keeps
 
 /** When planned work begins, for whoever is about to approve it or to have it begin before. */
 export function planText(task: InPhase, { nextRun, keepsDate }: Plan): string | undefined {
-  if (!nextRun) return;
-  if (task.status === 'backlog') return beginsOn(nextRun, nextAction(task).label);
-  if (task.status !== 'needs_approval') return;
-  return keepsDate
+  if (nextRun && task.status === 'backlog') return beginsOn(nextRun, nextAction(task).label);
+  if (keepsDate === undefined) return;
+  return keepsDate && nextRun
     ? t('actions.plannedOnceApproved', { date: formatDateTime(nextRun) })
     : t('actions.plannedApproveNow');
 }
