@@ -1,5 +1,5 @@
 import { readable } from '../../cloud/read-tools/pages.ts';
-import { bundle, withNames } from '../../content/index.ts';
+import { bundle } from '../../content/index.ts';
 import { inParts, partsOf } from '../../main/ai/tool-group/index.ts';
 
 const SKILLS = 'system-skills';
@@ -58,11 +58,10 @@ export async function measure() {
   ];
 }
 
-/** As agents get it. */
 function textOf(path: string): string {
   const file = bundle.files.find((one) => one.path === path);
   if (!file) throw new Error(`There is no document ${path} any more.`);
-  return withNames(file.text);
+  return file.text;
 }
 
 /** The longest that stand there to be run. */

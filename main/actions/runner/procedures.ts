@@ -1,6 +1,5 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { withNames } from '../../../content/index.ts';
 import type { ActionSource, WorkflowTask } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
 import { pinnedFiles, workflowProcedure } from '../../../shared/pinned-procedures.ts';
@@ -45,7 +44,7 @@ export async function pinProcedures(folder: string, source: ActionSource, websit
   for (const [file, text] of files) {
     const target = join(path, file);
     await mkdir(dirname(target), { recursive: true, mode: 0o700 });
-    await writeFile(target, withNames(text), { flag: 'wx', mode: 0o600 });
+    await writeFile(target, text, { flag: 'wx', mode: 0o600 });
   }
   return {
     path,
