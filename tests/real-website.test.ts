@@ -713,7 +713,15 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       `sed -i "/WP_DEBUG/idefine( 'WP_CACHE', true );" wp-config.php; cat >${kept}`,
       `<?php '/contact/' !== ( $_SERVER['REQUEST_URI'] ?? '' ) || die( 'Write to us' );`,
     );
-    expect((await run(closeForVisitors)).output).toMatch(/^503 \S+$[\s\S]*^200 \S+\/contact\/$/m);
+    // A backup that comes back would undo it.
+    await run(
+      `echo '<?php // replaced-1' >.maintenance; (sleep 5; mv .maintenance over) >/dev/null 2>&1 &`,
+    );
+    expect(await run(closeForVisitors)).toMatchObject({
+      output: expect.stringMatching(/^503 \S+$[\s\S]*^200 \S+\/contact\/$/m),
+      errors: expect.stringContaining('while a backup comes back'),
+    });
+    expect(await run('rm over')).toMatchObject({ code: 0 });
     await run(`rm ${kept}; sed -i /WP_CACHE/d wp-config.php`);
     expect(
       await run(withValues(closeForVisitors, { says: '"Back on \\"Monday\\" <3"' })),
