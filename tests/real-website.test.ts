@@ -798,6 +798,34 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await ofSite.set({ url: `https://${REAL_WEBSITE}` }).execute();
   });
 
+  test('leads each link of a copy to its staging website, and nothing else', async () => {
+    const path = 'system-skills/brightfen-staging/create-same-server.md';
+    const guide = bundle.files.find((file) => file.path === path)?.text ?? '';
+    const [, rewrite = ''] = /`(wp search-replace "[^`]+)`/.exec(guide) ?? [];
+    const links = [
+      'http://live.example/a',
+      '//www.live.example',
+      JSON.stringify({ in: JSON.stringify({ to: 'https://live.example/b' }) }).replaceAll(
+        '/',
+        '\\/',
+      ),
+      'https%3A%2F%2Flive.example%2Fc',
+    ];
+    const others = [
+      'shop@live.example',
+      'https://live.example.org',
+      'https://live.example-shop.org',
+      'https://cdn.live.example',
+    ];
+    await done(run('wp option update links --format=json', JSON.stringify({ links, others })));
+    await done(run(rewrite));
+    expect(JSON.parse((await wp('option get links --format=json')).output)).toEqual({
+      links: links.map((link) => link.replace(/(www\.)?live/, 'staging.live')),
+      others,
+    });
+    await wp('option delete links');
+  });
+
   test('comes back from an export of its database', async () => {
     await wp("option update blogname 'Before the export'");
     expect(await wp('db export before.sql')).toMatchObject({ code: 0 });
