@@ -70,5 +70,18 @@ own_cache() {
     fi
   fi
   own=copy-$(echo "${2:-$(pwd -P)}" | cksum | cut -d " " -f 1):
-  own_constants WP_CACHE_KEY_SALT "$own" WP_REDIS_PREFIX "$own"
+  if takes_names; then own_constants WP_CACHE_KEY_SALT "$own" WP_REDIS_PREFIX "$own"; else
+    echo "This copy’s settings name its cache in another file, perhaps .env, and take no other name. See that WP_CACHE_KEY_SALT and WP_REDIS_PREFIX there are not those of the live website." >&2
+  fi
 }
+# Settings that Composer’s projects read beside their folder may end every page where a name was said before.
+takes_names() {
+  local said
+  said=$(mktemp)
+  echo "<?php define( \"WP_CACHE_KEY_SALT\", \"\" ); define( \"WP_REDIS_PREFIX\", \"\" );" >"$said"
+  loads_settings --require="$said" || ! loads_settings
+  set -- $?
+  rm "$said"
+  return "$1"
+}
+loads_settings() { wp config get table_prefix "$@" </dev/null >/dev/null 2>&1; }

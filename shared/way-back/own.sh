@@ -182,9 +182,9 @@ moves() { printf "%s\t%s\n" "$1" "$2" "${1//\//\\/}" "${2//\//\\/}"; }
 
 # A network of websites knows its host by itself, too, and leads whoever asks for another one there. FORMER NOW
 lead_network() {
-  local table
-  wp config get DOMAIN_CURRENT_SITE >/dev/null 2>&1 || return 0
-  (cd "./$(own_wordpress "$new/receipt")" && own_constants DOMAIN_CURRENT_SITE "$2")
+  local table host
+  host=$(wp config get DOMAIN_CURRENT_SITE 2>/dev/null | tail -n 1) || return 0
+  [ "$host" = "$2" ] || (cd "./$(own_wordpress "$new/receipt")" && own_constants DOMAIN_CURRENT_SITE "$2")
   for table in site blogs; do sql -e "UPDATE \`$(own_prefix)$table\` SET domain = \"$2\" WHERE domain = \"$1\""; done
 }
 host_of() { cut -d / -f 3 <<<"$1"; }

@@ -22,7 +22,7 @@ const OPTIONS = [
   // There is no code of plugins and themes here that these could leave out.
   ...['single-transaction', 'quick', 'all-tables', 'default-character-set'],
   ...['size_format', 'skip-column-names', 'routines', 'events', 'set-gtid-purged'],
-  ...['skip-plugins', 'skip-themes', 'skip-packages', 'skip-wordpress'],
+  ...['skip-plugins', 'skip-themes', 'skip-packages', 'skip-wordpress', 'require'],
   ...['no-color', 'version', 'info'],
 ];
 for (const name of ['version', 'info'])
