@@ -752,6 +752,35 @@ test('stopped and declined work leaves its branch also for somebody who may not 
   expect((await read(declined.id)).heldBy).toBeUndefined();
 });
 
+test.each([
+  { what: 'stopped', decisions: ['backlog'] as const },
+  { what: 'declined', decisions: ['backlog', 'decline'] as const },
+])(
+  '$what work whose people have lost the repository since goes live with no other delivery',
+  async ({ decisions }) => {
+    const { read, begin } = await onOneFile();
+    const { cloud, org } = world;
+    const { database } = cloud;
+    const guest = await cloud.person(`${randomUUID()}@studio.example`);
+    const { id: user_id } = guest.user;
+    const member = { workspace_id: org, user_id, role: 'admin' } as const;
+    await database.insertInto('members').values(member).execute();
+    const { id } = await begin('resting', 'a');
+    await database.updateTable('tasks').set({ user_id }).where('id', '=', id).execute();
+    await database
+      .updateTable('task_attempts')
+      .set({ user_id })
+      .where('task_id', '=', id)
+      .execute();
+    for (const action of decisions) {
+      const { revision } = (await read(id)).task;
+      await guest.ask(actionRequests.decide, { org, task: id, body: { action, revision } });
+    }
+    const next = await begin('next', 'b');
+    expect((await next.claim()).text).toBe(textOf({ b: 'next' }));
+  },
+);
+
 test.each(['declined', 'reopened', 'stopped'])(
   'work that was %s leaves its branch before the next delivery once nobody builds on it any more',
   async (how) => {

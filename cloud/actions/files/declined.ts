@@ -4,7 +4,7 @@ import type { Database } from '../../database/index.ts';
 import type { Store } from '../../github/index.ts';
 import { Refusal } from '../../http/refusal.ts';
 import type { StepChanges } from '../task/steps.ts';
-import { isAtRest, type Task, taskOf } from '../task/tasks.ts';
+import { isAtRest, isOnBranches, type Task, taskOf } from '../task/tasks.ts';
 import { takeOffBranches } from './branches/index.ts';
 import { removeDeclined } from './removals.ts';
 
@@ -31,28 +31,29 @@ export async function leaveAgain(database: Database, taskId: string, userId: str
 
 /**
  * Takes off all that is still to leave. Nobody was there to do so before, the repositories have not answered, or others had
- * built on it. The newest leaves first, and an older one may be able to after it.
+ * built on it. The newest leaves first, and an older one may be able to after it. Before an Action is delivered, that of its
+ * website leaves also in the name of whoever has ordered this.
  */
-export const takeOffLeft = (store: Store, siteId?: string) =>
-  alone(store.database, `changes of resting Actions ${siteId ?? ''}`, async () => {
+export const takeOffLeft = (store: Store, next?: Pick<Task, 'site_id' | 'user_id'>) =>
+  alone(store.database, `changes of resting Actions ${next?.site_id ?? ''}`, async () => {
     const tried: string[] = [];
     for (;;) {
-      const next = await store.database
+      const left = await store.database
         .selectFrom('tasks')
         .select('id')
         .where('declined_by', 'is not', null)
-        .$if(siteId !== undefined, (own) => own.where('site_id', '=', siteId ?? ''))
+        .$if(next !== undefined, (own) => own.where('site_id', '=', next?.site_id ?? ''))
         .$if(tried.length > 0, (others) => others.where('id', 'not in', tried))
         .orderBy(sql`open_changes -> -1 ->> 'at'`, (order) => order.desc().nullsLast())
         .executeTakeFirst();
-      if (!next) return;
-      tried.push(next.id);
-      await takeOff(store, next.id);
+      if (!left) return;
+      tried.push(left.id);
+      await takeOff(store, left.id, next?.user_id);
     }
   });
 
 /** Takes a single Action off its branches, where it is to leave. Nobody decides about it meanwhile. */
-export async function takeOff(store: Store, taskId: string) {
+export async function takeOff(store: Store, taskId: string, deliverer?: string | null) {
   const { database } = store;
   if (!(await taskOf(database, taskId)).declined_by) return;
   await inTurn(database, `decision about Action ${taskId}`, async () => {
@@ -62,8 +63,10 @@ export async function takeOff(store: Store, taskId: string) {
     const isForGood = task.status === 'declined';
     try {
       let isGone: boolean | undefined;
-      for (const userId of [declined_by, ...(await makersOf(database, task))])
-        isGone ??= await takeOffBranches(store, { task, userId, isForGood });
+      for (const userId of [declined_by, ...(await makersOf(database, task)), deliverer])
+        if (userId) isGone ??= await takeOffBranches(store, { task, userId, isForGood });
+      // None of them may change the repository, but whoever delivers next.
+      if (isGone === undefined && isOnBranches(task)) return;
       const isDone = isForGood
         ? await removeDeclined(store, await taskOf(database, taskId), declined_by)
         : isGone !== false;

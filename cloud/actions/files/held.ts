@@ -22,7 +22,7 @@ export async function deliveryFor(store: Store, attempt: Step): Promise<Delivery
 async function branchOf(store: Store, task: Task) {
   const bound = await sourceOfWebsite(store, task.site_id);
   if (!bound || bound.name !== task.delivery?.artifact?.repository) return;
-  await takeOffLeft(store, task.site_id);
+  await takeOffLeft(store, task);
   const { staging } = await branchesOf(store.database, task.site_id);
   const { repository } = bound;
   const head =

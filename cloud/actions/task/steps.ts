@@ -5,9 +5,9 @@ import {
   type Happening,
   hasOpenQuestion,
   isAtRest,
+  isOnBranches,
   movedOn,
   recordEvent,
-  rolesOf,
   type Task,
 } from './tasks.ts';
 
@@ -188,14 +188,9 @@ const rests = (task: Task) => isAtRest(task) && !task.waiting;
 /** In whose name its changes have to leave the branches from which others deliver, once it rests. */
 function takesOff(before: Task, after: Task): Task['declined_by'] {
   if (!rests(after)) return null;
-  const roles = rolesOf(after);
-  // Nobody may have been left to note that its branch has got it.
-  const isThere = after.open_changes?.some(({ on, next }) =>
-    [...on, ...(next?.on ?? [])].some((role) => roles.includes(role)),
-  );
   // What of a declined one has had to stay there was given up.
   const hasRested = rests(before) && before.status !== 'declined';
-  return after.declined_by ?? (isThere && !hasRested ? before.user_id : null);
+  return after.declined_by ?? (isOnBranches(after) && !hasRested ? before.user_id : null);
 }
 
 /** Takes the Action a step on and tells its history what was before. Refused where that step does not lead on. */

@@ -269,3 +269,10 @@ export const roleOf = ({ delivery }: Pick<Task, 'delivery'>): BranchRole =>
  */
 export const rolesOf = (task: Pick<Task, 'delivery'>): BranchRole[] =>
   roleOf(task) === 'staging' ? ['staging', 'production'] : ['production'];
+
+/** Nobody may have been left to note that its branch has got it. */
+export const isOnBranches = (task: Pick<Task, 'delivery' | 'open_changes'>): boolean => {
+  const roles = rolesOf(task);
+  const places = task.open_changes?.flatMap(({ on, next }) => [...on, ...(next?.on ?? [])]);
+  return places?.some((role) => roles.includes(role)) ?? false;
+};
