@@ -1,4 +1,5 @@
 import { sourceOfWebsite } from '../../../cloud/github/index.ts';
+import { isAnswer, Refusal } from '../../../cloud/http/refusal.ts';
 import type { Work, World } from '../world.ts';
 
 /** Actions that are about code change these three, as one change, or only the first. People change that by hand, too. */
@@ -40,8 +41,21 @@ export const staysByHand = (
         (action.status === 'declined' && filesOf(action).includes(path))),
   );
 
+/** A busy computer's GitHub takes longer than anybody would wait for the real one. */
+const TRIES = 10;
+
 /** Those files as a branch holds them now, by their paths, and all of it in one text. */
-export async function readSource({ cloud }: World, siteId: string, branch?: string) {
+export async function readSource(world: World, siteId: string, branch?: string) {
+  for (let tries = 1; ; tries++)
+    try {
+      return await readNow(world, siteId, branch);
+    } catch (error) {
+      const isSlow = error instanceof Refusal && !isAnswer(error) && !world.isAnyAway();
+      if (!isSlow || tries === TRIES) throw error;
+    }
+}
+
+async function readNow({ cloud }: World, siteId: string, branch?: string) {
   const source = await sourceOfWebsite(cloud, siteId);
   const head = await source?.repository.headOf(branch ?? source.branch, 'now');
   const known = head ? await source?.repository.filesAt(head) : [];
