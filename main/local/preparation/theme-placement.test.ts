@@ -140,8 +140,19 @@ test('a theme whose name was typed wrong is placed under the right one, also aft
   expect((await place({ source: other })).path).toBe(destination);
 });
 
+test.each(['harbor.v.1.2', 'Harbor Bakery'])(
+  'a theme is placed under the name that its folder has on the live website: %s',
+  async (theme) => {
+    const { wordpress, place, header } = await started();
+    const placed = join(wordpress, 'wp-content/themes', theme);
+    for (const _ of ['first', 'again']) expect((await place({ theme })).path).toBe(placed);
+    expect(await header(placed)).toBe('one');
+  },
+);
+
 test.for<[string, (made: Awaited<ReturnType<typeof started>>) => Partial<ThemePlacement>]>([
   ['Choose an exact theme folder name.', () => ({ theme: '../harbor' })],
+  ['Choose an exact theme folder name.', () => ({ theme: '..' })],
   [
     'Source and destination must be separate folders.',
     ({ destination }) => ({ source: join(destination, 'source') }),

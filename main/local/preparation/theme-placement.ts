@@ -42,7 +42,8 @@ const refusal = (sentence: string) => new LocalPreparationError(sentence);
  */
 export async function placeLocalThemeSource(placement: ThemePlacement): Promise<PlacedSource> {
   const { directory, wordpress, theme } = placement;
-  if (!/^[\w-]{1,100}$/.test(theme)) throw refusal('Choose an exact theme folder name.');
+  // Many have a version or a space in it, as their makers have packed them.
+  if (!/^[^./\\][^/\\]{0,99}$/.test(theme)) throw refusal('Choose an exact theme folder name.');
   const source = resolve(placement.source);
   const destination = join(themesIn(wordpress), theme);
   const areNested = isInside(source, destination) || isInside(destination, source);

@@ -36,7 +36,7 @@ export const LOCAL_STEPS = {
   'local-prepare-database': step('prepare-database', 'Import local database'),
   'local-retry-database': step('retry-database', 'Retry local database import'),
   'local-place-source': step('place-source', 'Place existing theme in Local', {
-    theme: z.string().regex(/^[A-Za-z0-9_-]{1,100}$/),
+    theme: z.string(),
   }),
 };
 
