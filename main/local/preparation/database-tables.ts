@@ -44,6 +44,9 @@ export function tablePrefix(tables: readonly string[]): string {
   return prefix;
 }
 
+/** In tables that are kept in memory alone, as Wordfence has one, there is nothing to look through. */
+const SOUND = ['OK', "The storage engine for the table doesn't support check"];
+
 /** Has the server look through every table. */
 export async function checkTables(
   step: RuntimeStep,
@@ -58,10 +61,7 @@ export async function checkTables(
   );
   const rows = linesOf(output).map((line) => line.split('\t'));
   const isSound = (table: string) =>
-    rows.some(
-      ([name, , kind, text]) =>
-        name === `${database}.${table}` && kind === 'status' && text === 'OK',
-    );
+    rows.some(([name, , , text = '']) => name === `${database}.${table}` && SOUND.includes(text));
   if (rows.some((row) => row.length !== 4 || row[2] === 'error') || !tables.every(isSound))
     throw new Error('The imported tables did not pass database checks.');
 }

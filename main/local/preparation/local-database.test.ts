@@ -37,12 +37,13 @@ describe.runIf(hasPrograms)('a website’s database', () => {
 
   test('gets an account that reaches no other, and is imported once', async () => {
     const shop = tables('wp_shop_options');
+    const inMemory = 'CREATE TABLE wp_role_counts (id INT) ENGINE=MEMORY;';
     const { run, records } = await started(
-      `${WORDPRESS_TABLES}${shop}INSERT INTO wp_options VALUES (0, 'їжа');`,
+      `${WORDPRESS_TABLES}${shop}${inMemory}INSERT INTO wp_options VALUES (0, 'їжа');`,
     );
     const before = await databases();
-    expect((await run()).database).toEqual({ state: 'imported', tables: 6 });
-    expect((await run('retry-database')).database).toEqual({ state: 'imported', tables: 6 });
+    expect((await run()).database).toEqual({ state: 'imported', tables: 7 });
+    expect((await run('retry-database')).database).toEqual({ state: 'imported', tables: 7 });
     const [made = '', ...others] = (await databases()).filter((name) => !before.includes(name));
     expect(others).toEqual([]);
     expect(await server.query(`SELECT name FROM ${made}.wp_options`)).toBe('їжа\n');
