@@ -43,7 +43,7 @@ const refusal = (sentence: string) => new LocalPreparationError(sentence);
 export async function placeLocalThemeSource(placement: ThemePlacement): Promise<PlacedSource> {
   const { directory, wordpress, theme } = placement;
   // Many have a version or a space in it, as their makers have packed them.
-  if (!/^[^./\\][^/\\]{0,99}$/.test(theme)) throw refusal('Choose an exact theme folder name.');
+  if (!/^[\w-][\w. -]{0,99}$/.test(theme)) throw refusal('Choose an exact theme folder name.');
   const source = resolve(placement.source);
   const destination = join(themesIn(wordpress), theme);
   const areNested = isInside(source, destination) || isInside(destination, source);
