@@ -338,6 +338,7 @@ test('planned work says before it is approved that it keeps its day', async () =
   await worker.ask(actionRequests.decide, {
     ...{ org, task: id, body: { action: 'decline', revision: 2 } },
   });
+  await database.deleteFrom('schedules').execute();
   await button('Hostings').click();
 });
 
