@@ -122,7 +122,7 @@ test('what the context does not hold is refused by its name, and the coverage st
   ];
   expect(answers).toMatchObject([
     { status: 409, error: expect.stringContaining(`missing: ${first.path}.`) },
-    { status: 409, error: expect.stringContaining('another version') },
+    { status: 409, error: expect.stringContaining(`${first.path} is saved otherwise`) },
     { status: 409, error: expect.stringContaining('template’s') },
     { status: 409, error: expect.stringContaining('Basic') },
   ]);
@@ -152,7 +152,11 @@ test('a later update goes through all documents again, also those that people ha
     body: { ...pick(known), path: moved, content: 'By hand.' },
   });
   const update = await read(true);
-  expect(update).toMatchObject({ purpose: 'update', phase: 'full' });
+  expect(update).toMatchObject({
+    purpose: 'update',
+    phase: 'full',
+    next: expect.stringContaining(`Compare ${update.documents[0]?.path} with`),
+  });
   expect(update.documents.map(({ path }) => path)).toContain(moved);
   await record([await write(moved, 'By hand. And checked.')], 'full');
   expect((await progress()).coverage).toMatchObject({ purpose: 'update', cursor: 1 });

@@ -35,23 +35,29 @@ export async function prepareStudy(
   { update, runId: accessId }: { update: boolean; runId: string },
 ): Promise<NativeStudyProgress> {
   await demandAccess(store.database, place, accessId);
-  return withStudy(store, place, async (open, found, documents) => {
+  return withStudy(store, place, async (open, found, present) => {
     const student = await studentOf(open, found);
     if (student && student.id !== place.userId)
       throw new Refusal(
         409,
         `${student.name} is studying this website now. You can go on once that Study has ended.`,
       );
-    let study = found;
+    let [study, documents] = [found, present];
     // Read again by the same reply, the update goes on, or has come to its end.
     if (update && study.update_run_id !== accessId) {
       const isUnfinished = study.purpose !== 'update' && study.phase !== 'complete';
       if (isUnfinished && !(await wasStudiedOtherwise(open, place.siteId)))
         throw new Refusal(409, 'Finish this website’s Study before you update its documentation.');
-      study = {
-        ...(study.phase === 'complete' ? begunAnew(study) : study),
-        update_run_id: accessId,
-      };
+      if (study.phase === 'complete') {
+        documents = begunAnew(documents);
+        study = {
+          ...study,
+          purpose: 'update',
+          phase: 'full',
+          documents: begunAnew(study.documents),
+        };
+      }
+      study = { ...study, update_run_id: accessId };
     }
     // Whoever has begun it: nobody has proved yet that work on the live website is possible.
     if (study.phase === 'basic' && !(await wasStudiedOtherwise(open, place.siteId)))
@@ -71,12 +77,8 @@ export const studentOf = (database: Database, { run_id }: Pick<Study, 'run_id'>)
     .where('project_runs.id', '=', run_id)
     .executeTakeFirst();
 
-const begunAnew = (study: Study): Study => ({
-  ...study,
-  purpose: 'update',
-  phase: 'full',
-  documents: study.documents.map((document) => ({ ...document, updated: false })),
-});
+const begunAnew = <Document extends StudyDocument>(documents: readonly Document[]) =>
+  documents.map((document) => ({ ...document, updated: false }));
 
 /** By an earlier method, which has left no coverage to bring up to date. The first update is a whole Study instead. */
 async function wasStudiedOtherwise(open: Database, siteId: string) {
@@ -165,7 +167,7 @@ function assertSaved(manifest: Located, path: string, hash: string) {
   if (target.document?.content_hash !== hash)
     throw new Refusal(
       409,
-      `${path} is saved in another version than the one you have read. Save it, and record it again.`,
+      `${path} is saved otherwise than you have recorded it. Somebody may have changed it meanwhile: read your file again, and record it as it stands there.`,
     );
   if (!target.document.customized)
     throw new Refusal(

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { hashOf } from '../../../shared/hash.ts';
+import { safeToolMessage } from '../../base/errors/index.ts';
 import { studyDocumentHashes } from './study-documents.ts';
 
 test('a Study’s documents are read only where they are plain files of the context', async () => {
@@ -19,12 +20,15 @@ test('a Study’s documents are read only where they are plain files of the cont
 
   const hashes = (...paths: string[]) => studyDocumentHashes(folder, paths);
   expect(await hashes('docs/a.md')).toEqual([{ path: 'docs/a.md', hash: hashOf('a') }]);
+  /** What the agent hears. */
+  const refusal = (...paths: string[]) => hashes(...paths).then(() => 'none', safeToolMessage);
   const duplicates = 'Choose the fixed Study targets without duplicates.';
-  await expect(hashes()).rejects.toThrow(duplicates);
-  await expect(hashes('docs/a.md', 'docs/a.md')).rejects.toThrow(duplicates);
-  for (const path of ['notes/plan.txt', '../a.md', 'docs//a.md', `${'a'.repeat(500)}.md`])
-    await expect(hashes(path)).rejects.toThrow('Use the saved relative Study document path.');
+  expect(await refusal()).toBe(duplicates);
+  expect(await refusal('docs/a.md', 'docs/a.md')).toBe(duplicates);
+  const unfit = ['notes/plan.txt', '../a.md', 'docs//a.md', `${'a'.repeat(500)}.md`];
+  for (const path of [...unfit, '.trellane/context/docs/a.md'])
+    expect(await refusal(path)).toBe('Use the saved relative Study document path.');
   for (const path of ['large.md', 'linked/a.md', 'hard.md', 'docs/a.md/b.md'])
-    await expect(hashes(path)).rejects.toThrow('is not a plain local file; preserve the draft.');
-  await expect(hashes('docs/missing.md')).rejects.toThrow('ENOENT');
+    expect(await refusal(path)).toContain('is not a plain local file; preserve the draft.');
+  expect(await refusal('docs/missing.md')).toContain('docs/missing.md is not there.');
 });

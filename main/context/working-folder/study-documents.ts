@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { MAX_FILE_BYTES, safeContextPath } from '../../../shared/cloud/index.ts';
 import { hashOf } from '../../../shared/hash.ts';
+import { SafeToolError } from '../../base/errors/index.ts';
 import { standingAt } from '../../base/files/index.ts';
 
 const MOST_PATHS = 2000;
@@ -12,11 +13,11 @@ export async function studyDocumentHashes(
   paths: readonly string[],
 ): Promise<{ path: string; hash: string }[]> {
   if (!paths.length || paths.length > MOST_PATHS || new Set(paths).size < paths.length)
-    throw new Error('Choose the fixed Study targets without duplicates.');
+    throw new SafeToolError('Choose the fixed Study targets without duplicates.');
   const hashes = [];
   for (const path of paths) {
     if (path.length > 500 || !safeContextPath(path))
-      throw new Error('Use the saved relative Study document path.');
+      throw new SafeToolError('Use the saved relative Study document path.');
     hashes.push({ path, hash: hashOf(await plainDocument(folder, path)) });
   }
   return hashes;
@@ -27,13 +28,14 @@ async function plainDocument(folder: string, path: string): Promise<Buffer> {
   for (let depth = 1; depth <= steps.length; depth++) {
     const place = join(folder, ...steps.slice(0, depth));
     const found = await standingAt(place);
-    if (!found) break;
+    if (!found)
+      throw new SafeToolError(`${path} is not there. Name it as it lies below .trellane/context.`);
     const last = depth === steps.length;
     const plain = last
       ? found.isFile() && found.nlink === 1 && found.size <= MAX_FILE_BYTES
       : found.isDirectory();
     if (!plain)
-      throw new Error('The Study document is not a plain local file; preserve the draft.');
+      throw new SafeToolError('The Study document is not a plain local file; preserve the draft.');
   }
   return readFile(join(folder, ...steps));
 }
