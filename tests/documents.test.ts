@@ -131,7 +131,7 @@ const ANSWERED = [
 /** A command of WP-CLI with what follows it; others may stand within that. */
 const WP =
   /(?<=^\s*|[`"(|&;{!]\s*|\b(?:then|do|else|if) )wp ([a-z][a-z-]*(?: [a-z][a-z-]*)*)(?=([^\n|;&]*))/gm;
-const FOR_EVERY_COMMAND = ['skip-plugins', 'skip-themes', 'path', 'user', 'url'];
+const FOR_EVERY_COMMAND = ['skip-plugins', 'skip-themes', 'path', 'user', 'url', 'exec'];
 /** They hand their options on to the database, or have one for every field. */
 const TAKE_ANY_OPTION = [
   'cli info',

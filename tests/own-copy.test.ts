@@ -250,7 +250,10 @@ function developer(
     branch: () => void tried('checkout', '-q', '-b', `own-${typed.length}`),
     back: () => void tried('checkout', '-q', 'main'),
     pull() {
-      tried('pull', '-q', '--rebase', '--autostash', world.folder, 'main');
+      // With a part of the files, a pull that is given up loses by itself what Git had set aside.
+      const isPart = tried('config', 'core.sparseCheckout').trim() === 'true';
+      const setAside = isPart ? [] : ['--autostash'];
+      tried('pull', '-q', '--rebase', ...setAside, world.folder, 'main');
       if (existsSync(join(folder, '.git/rebase-merge'))) tried('rebase', '--abort');
     },
     merge() {
