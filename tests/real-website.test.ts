@@ -619,16 +619,20 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect((await run(look)).output).toBe(Array(6).fill('200').join('\n'));
   });
 
-  test('says why its pages fail, also where nothing was changed', async () => {
+  test.each([
+    { where: 'at their beginning', hook: 'template_redirect', found: /^500 https/ },
+    { where: 'in their middle', hook: 'wp_footer', found: /^incomplete https/ },
+  ])('says why its pages fail $where, with a change and without', async ({ hook, found }) => {
     const file = 'wp-content/mu-plugins/lost.php';
-    const asks = `<?php add_action( 'template_redirect', 'lost_function' );`;
+    const asks = `<?php add_action( '${hook}', 'lost_function' );`;
     await run(`mkdir -p wp-content/mu-plugins; cat >${file}`, asks);
     const seen = await run(seeAsVisitors);
+    const before = `"${seen.output.replace(/^\S+/gm, 'works')}"`;
+    const { output } = await run(withValues(seeAsVisitors, { before }));
     await run(`rm ${file}`);
-    expect(seen).toMatchObject({
-      output: expect.stringMatching(/^500 https/),
-      errors: expect.stringContaining('lost_function'),
-    });
+    const errors = expect.stringContaining('lost_function');
+    expect(seen).toMatchObject({ output: expect.stringMatching(found), errors });
+    expect(output).toMatch(/^BROKEN since this change: https:\S+ Fatal error.*lost_function/m);
   });
 
   test('lends its lasting cache to no copy', async () => {
