@@ -204,6 +204,8 @@ export const ACTION_OPERATIONS = {
 /** What is on the website once the conversation has said how far the Action is. */
 async function liveWith(open: Database, task: Task, status: ActionStatus): Promise<Task['live']> {
   if (status === 'complete') return null;
+  // Nobody declines what is live: its person has had it undone.
+  if (status === 'declined' && LIVE.includes(task.status)) return null;
   if (DONE.includes(status)) return verifiedLive(task, task.site_id);
   const isGivenUp = task.status === 'in_progress' && GIVEN_UP.includes(status);
   return isGivenUp ? liveAfterConversation(open, task) : task.live;
