@@ -93,8 +93,10 @@ test('two websites of one account that come back at once get no files of each ot
   expect(bakery.changes()).toBe('0 files differ.\n');
   writeFileSync(join(home, 'bakery/index.php'), 'changed');
   writeFileSync(join(home, 'bakery/order.pdf'), 'its only copy');
+  mkdirSync(join(home, 'bakery/content/cache'), { recursive: true });
+  writeFileSync(join(home, 'bakery/content/cache/page.html'), 'one of thousands');
   expect(bakery.changes()).toMatch(
-    /^now: {2}.\/order.pdf\nthen: .\/index.php\nnow: {2}.\/index.php\n2 /,
+    /^now: {2}.\/order.pdf\nthen: .\/index.php\nnow: {2}.\/index.php\nnow: {2}.\/content\/cache\/page.html\n3 /,
   );
 });
 
