@@ -1,5 +1,7 @@
 title="Trellane connection check"
 
+. quiet.sh
+
 stop() { echo "$*" >&2; exit 1; }
 drafts() { wp post list --post_status=draft --title="$title" --meta_key=_trellane_check --field=ID; }
 
@@ -32,8 +34,6 @@ remove() {
 
 check() {
   set -euo pipefail
-  quiet=$(mktemp -d) && trap "rm -r \"\$quiet\"" EXIT # PHP’s messages would stand among the answers
-  echo "display_errors = stderr" >"$quiet/messages.ini" && export PHP_INI_SCAN_DIR="${PHP_INI_SCAN_DIR-}:$quiet"
   "$purpose"
 }
 

@@ -1,10 +1,11 @@
 name=trellane-connection-check.txt
 
+. quiet.sh
+
 stop() { echo "$*" >&2; exit 1; }
 check() {
   set -euo pipefail
-  quiet=$(mktemp -d) && trap "rm -rf -- \"\$quiet\" \"\${file-}\"" EXIT # PHP’s messages would stand among the answers
-  echo "display_errors = stderr" >"$quiet/messages.ini" && export PHP_INI_SCAN_DIR="${PHP_INI_SCAN_DIR-}:$quiet"
+  trap "rm -rf -- \"\$quiet\" \"\${file-}\"" EXIT
   folder=$(wp eval "echo WP_CONTENT_DIR;" --skip-plugins --skip-themes | tail -n 1)
   address=$(wp eval "echo WP_CONTENT_URL;" --skip-plugins --skip-themes | tail -n 1)
   file=$folder/$name

@@ -1,6 +1,5 @@
 set -euo pipefail
-quiet=$(mktemp -d) && trap "rm -r \"\$quiet\"" EXIT # PHP’s messages would stand among the answers
-echo "display_errors = stderr" >"$quiet/messages.ini" && export PHP_INI_SCAN_DIR="${PHP_INI_SCAN_DIR-}:$quiet"
+. quiet.sh
 
 themes=$(wp eval "echo get_theme_root();" --skip-plugins --skip-themes </dev/null | tail -n 1)
 [ -f "$themes/$parent/style.css" ] || { echo "There is no theme $parent." >&2; exit 1; }

@@ -1,8 +1,8 @@
+. quiet.sh
+
 stop() { echo "$*" >&2; exit 1; }
 save() {
   set -euo pipefail
-  quiet=$(mktemp -d) && trap "rm -r \"\$quiet\"" EXIT # PHP’s messages would stand among the answers
-  echo "display_errors = stderr" >"$quiet/messages.ini" && export PHP_INI_SCAN_DIR="${PHP_INI_SCAN_DIR-}:$quiet"
   draft=$(wp post list --post_status=any --meta_key=_trellane_action --meta_value="$action" --field=ID)
   if [ -z "$draft" ]; then
     mark="{\"_trellane_action\":\"$action\"}"

@@ -181,12 +181,13 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await done(run(`wp plugin list >/dev/null && wp eval '${asked}'`));
     await run(
       'mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/hides.php',
-      `<?php add_filter( 'pre_site_transient_update_plugins', '__return_null' );`,
+      `<?php add_filter( 'pre_site_transient_update_plugins', '__return_null' ); trigger_error( 'It is old', E_USER_WARNING );`,
     );
     const updated = await run(update);
     await run('rm wp-content/mu-plugins/hides.php');
     expect(updated).toMatchObject({
       code: 0,
+      errors: expect.not.stringContaining('It is old'),
       output: expect.stringContaining('has version 2.4.1, and the website works'),
     });
   });
