@@ -3,11 +3,17 @@ import { OWN_WEBSITE } from '../../shared/server-lists.ts';
 import { byOwner } from '../website-server/index.ts';
 import { onServer, type WorkPlace } from './tool.ts';
 
-/** A plugin that keeps thousands of files in its own folder would hide what follows. */
+/**
+ * A plugin that keeps thousands of files in its own folder would hide what follows. Nothing is published of paid plugins, nor of
+ * any where the website can’t ask: two lines for each of them.
+ */
 const FEW = `few() {
-  awk -F '\\t' '{ kind = NF > 1 ? $1 $3 : substr($0, 1, 25) }
+  awk -F '\\t' '/^Warning: Failed to get url/ { next }
+    sub(/^Warning: Could not retrieve the checksums for version [^ ]* of plugin /, "") { sub(/, skipping.*/, ""); unknown = unknown " " $0; next }
+    { kind = NF > 1 ? $1 $3 : substr($0, 1, 25) }
     ++lines[kind] <= 40
-    lines[kind] == 41 { print "And more like this: " $1 }'
+    lines[kind] == 41 { print "And more like this: " $1 }
+    END { if (unknown) print "Not compared, as no checksums were found:" unknown }'
 }`;
 
 const compared = (command: string) => `echo "# ${command}"
@@ -41,7 +47,7 @@ in=.\${contents#"$PWD"}
   }
   END { for (at = 1; at <= known; at++) printf "%s", files[folders[at]] }' | sed '61{s/.*/And more./;q;}'
 echo "# Themes were not compared. Programs of plugins and themes that came or changed in the last 35 days"
-find "$contents/plugins" "$contents/themes" -type f -iname "*.ph*" -newerct "35 days ago" -printf "%CY-%Cm-%Cd %CHh %p\\n" |
+find "$contents/plugins" "$contents/themes" -type f -iname "*.ph*" -newerct "35 days ago" -printf "%CY-%Cm-%Cd %CHh %p\\n" 2>/dev/null |
   sed "s| $contents/| |" | awk '{
     split($0, part, "/")
     folder = part[1] "/" part[2]
