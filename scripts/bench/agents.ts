@@ -1,5 +1,7 @@
 import { readable } from '../../cloud/read-tools/pages.ts';
+import { AGENTS, agentSource } from '../../cloud/website-agents/definitions.ts';
 import { bundle } from '../../content/index.ts';
+import { firstPrompt } from '../../main/actions/runner/prompt.ts';
 import { inParts, partsOf } from '../../main/ai/tool-group/index.ts';
 
 const SKILLS = 'system-skills';
@@ -51,6 +53,11 @@ export async function measure() {
       limit: MOST_WRITTEN,
     },
     {
+      name: 'characters that an agent reads first of a weekly look',
+      ratio: Math.max(...AGENTS.map(lookOf)),
+      limit: 7000,
+    },
+    {
       name: 'characters that an agent reads of a page builder’s page, up to its last word',
       ratio: await readOf(PAGE),
       limit: 6000,
@@ -63,6 +70,12 @@ function textOf(path: string): string {
   if (!file) throw new Error(`There is no document ${path} any more.`);
   return file.text;
 }
+
+/** What begins a look by one of the website’s agents. Its procedures lie in a folder, to be read when they are needed. */
+const lookOf = (agent: (typeof AGENTS)[number]) => {
+  const source = agentSource(agent, { parameters: {}, extraContext: '' });
+  return firstPrompt({ task: { phase: 'generate', source }, ran: [] } as never, []).length;
+};
 
 /** The longest that stand there to be run. */
 const commandsOf = (path: string) =>

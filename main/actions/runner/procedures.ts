@@ -25,7 +25,10 @@ export function phaseInstructions({ phase, source }: Pick<WorkflowTask, 'phase' 
   return `${executor.instructions}\n\n${procedure.instructions}`;
 }
 
-/** Writes the Action's procedures into its working folder, in place of those of an earlier attempt. */
+/**
+ * Writes the Action's procedures into its working folder, in place of those of an earlier attempt. Those of its phases are not
+ * named: the agent's instructions hold the one that counts.
+ */
 export async function pinProcedures(folder: string, source: ActionSource, websiteName: string) {
   const files = pinnedFiles(source);
   const { name } = workflowProcedure(source);
@@ -48,10 +51,9 @@ export async function pinProcedures(folder: string, source: ActionSource, websit
   }
   return {
     path,
-    related: (source.relatedSkills ?? []).map(({ id }) => ({
-      id,
-      path: join(path, 'related', id, 'SKILL.md'),
-    })),
+    related: (source.relatedSkills ?? [])
+      .filter(({ id }) => !Object.values<string>(PROCEDURES).includes(id))
+      .map(({ id }) => ({ id, path: join(path, 'related', id, 'SKILL.md') })),
   };
 }
 
