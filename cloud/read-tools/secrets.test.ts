@@ -82,6 +82,7 @@ test.each([
   '{"host":"smtp.example","smtp_pass":"rye7-bread"}',
   '"{\\"client_secret\\":\\"rye7-bread\\"}"',
   `Stripe::setApiKey( 'sk_live_51Hrye7rye7Rye7' );`,
+  `define( 'CLIENT_SECRET', 'rye7' );\t//OmTuRye7SKeg91eu3g`,
   `"private_key": "-----BEGIN PRIVATE KEY-----\\nMIIrye7\\n-----END PRIVATE KEY-----\\n"`,
 ])('an agent reads no secret in a file with %s', (text) => {
   expect(withoutCertainSecrets(text)).toMatch(/\(hidden\)/);

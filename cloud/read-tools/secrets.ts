@@ -36,12 +36,17 @@ const isNoWord = (value: string) =>
 
 const HIDDEN = '(hidden)';
 
+/** People leave the former one, or that of the test account, in a comment behind it. */
+const BESIDE = /(\(hidden\)[ \t),;]{0,9}(?:\/\/|#)[ \t]{0,9})(\S{8,})/g;
+
 /** Of a file, whose code needs its names and values to be understood. */
-export const withoutCertainSecrets = (text: string) =>
-  CERTAIN.reduce((left, form) => left.replace(form, `$1${HIDDEN}`), text).replace(
-    NAMED,
-    (all, before, value) => (isNoWord(value) ? `${before}${HIDDEN}` : all),
-  );
+export const withoutCertainSecrets = (text: string) => {
+  const unlessWord = (all: string, before: string, value: string) =>
+    isNoWord(value) ? `${before}${HIDDEN}` : all;
+  return CERTAIN.reduce((left, form) => left.replace(form, `$1${HIDDEN}`), text)
+    .replace(NAMED, unlessWord)
+    .replace(BESIDE, unlessWord);
+};
 
 /** What an agent may read of a value, by its name among others. */
 export function withoutSecrets(name: string, value: unknown) {
