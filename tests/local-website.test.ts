@@ -23,6 +23,11 @@ const canRun = existsSync('/usr/sbin/nginx') && existsSync(join(wordpress, 'wp-l
 /** What a page for visitors is made of. */
 const NEEDED = /^(?!wp-admin\/(?!includes)).*\.php$|^wp-content\/themes\/.*\./;
 
+/** As plugins for several languages do: each has a front page of its own. */
+const LANGUAGES = `<?php add_filter( 'redirect_canonical', function ( $to ) {
+  return is_front_page() ? home_url( '/' ) : $to;
+} );`;
+
 /** A person's Local app, and what our app does in it for one website. */
 async function computer() {
   // A socket's path has to be short.
@@ -82,9 +87,10 @@ test.runIf(canRun)(
       NEEDED.test(name),
     );
     const { copy, folder } = await preparation({
-      files: Object.fromEntries(
-        files.map((name) => [name, readFileSync(join(live, name), 'utf8')]),
-      ),
+      files: {
+        ...Object.fromEntries(files.map((name) => [name, readFileSync(join(live, name), 'utf8')])),
+        'wp-content/mu-plugins/languages.php': LANGUAGES,
+      },
       database: (await wp(live, 'db', 'export', '-')).stdout,
     });
     onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -77,7 +77,7 @@ function trellane_served( $url ) {
 add_filter( 'set_url_scheme', 'trellane_served' );
 add_filter( 'redirect_canonical', static function ( $to, $asked ) {
 	return trellane_served( $asked ) === $to ? false : $to;
-}, 10, 2 );
+}, PHP_INT_MAX, 2 ); // after plugins for languages, which name the front page anew
 add_filter( 'secure_auth_cookie', '__return_false' );
 add_filter( 'auth_redirect_scheme', static function () {
 	return 'auth';
