@@ -23,7 +23,7 @@ const canRun = existsSync('/usr/sbin/nginx') && existsSync(join(wordpress, 'wp-l
 /** What a page for visitors is made of. */
 const NEEDED = /^(?!wp-admin\/(?!includes)).*\.php$|^wp-content\/themes\/.*\./;
 
-/** As plugins for several languages do: each has a front page of its own. */
+/** As plugins for several languages do, which have a front page in each. */
 const LANGUAGES = `<?php add_filter( 'redirect_canonical', function ( $to ) {
   return is_front_page() ? home_url( '/' ) : $to;
 } );`;
@@ -83,6 +83,8 @@ test.runIf(canRun)(
       run(runtime.php, [runtime.wpCli, ...args], { cwd, env });
 
     // What the Local app has made stands for the live website.
+    await wp(live, 'option', 'update', 'show_on_front', 'page');
+    await wp(live, 'option', 'update', 'page_on_front', '2');
     const files = readdirSync(live, { recursive: true, encoding: 'utf8' }).filter((name) =>
       NEEDED.test(name),
     );
