@@ -3,6 +3,7 @@ import lasting from '../../shared/lasting.sh?raw';
 import { ELSEWHERE } from '../../shared/server-lists.ts';
 import { excludedFromUpdates } from '../actions/index.ts';
 import { byOwner } from '../website-server/index.ts';
+import { OTHERS_IN_NETWORK } from './network.ts';
 import { onServer, type WorkPlace } from './tool.ts';
 
 /**
@@ -85,7 +86,7 @@ export async function softwareOf(place: WorkPlace) {
         // It leaves the line of a JSON open.
         .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1; echo`)
         .toSpliced(0, 0, asManager)
-        .concat(`${ELSEWHERE} &`, OFFERED, 'wait')
+        .concat(OTHERS_IN_NETWORK, `${ELSEWHERE} &`, OFFERED, 'wait')
         .join('\n'),
     )}`,
   );

@@ -29,7 +29,7 @@ export const wordpressInspect = tool({
       .transform((given) => given.replace(/^wp | --format=json\b/g, ''))
       .refine(
         (given) => READING.test(given),
-        'Only these read, without quotes: post get, post list, post meta get, post meta list, post term list, option get, menu list, menu item list, term list, user get, comment list, config get. Options are --post…, --meta_key, --meta_value, --name, --s, --order, --orderby, --paged, --status and --fields.',
+        'Only these read, without quotes: post get, post list, post meta get, post meta list, post term list, option get, menu list, menu item list, term list, user get, comment list, config get. Options are --post…, --meta_key, --meta_value, --name, --s, --order, --orderby, --paged, --status, --fields and, for another website of its network, --url.',
       )
       .optional()
       .describe(

@@ -1,0 +1,43 @@
+import { Refusal } from '../http/refusal.ts';
+import { byOwner } from '../website-server/index.ts';
+import { onServer, type WorkPlace } from './tool.ts';
+
+/** What is inactive on this website can be all that another one of its network works by. */
+export const OTHERS_IN_NETWORK = `wp eval-file - --skip-plugins --skip-themes 2>/dev/null <<"PHP"
+<?php
+$used = function ( $site ) {
+	$plugins = array_map( function ( $file ) { return basename( strtok( $file, "/" ), ".php" ); }, (array) get_blog_option( $site, "active_plugins" ) );
+	return array_merge( $plugins, array( get_blog_option( $site, "template" ), get_blog_option( $site, "stylesheet" ) ) );
+};
+$here = get_current_blog_id();
+foreach ( is_multisite() ? get_sites( array( "fields" => "ids", "number" => 500, "site__not_in" => array( $here ) ) ) : array() as $site ) {
+	$more = array_diff( array_unique( $used( $site ) ), $used( $here ) );
+	echo "Another website of this network: ", get_home_url( $site ), $more ? ". It uses these, which are inactive here: " . implode( ", ", $more ) : "", "\\n";
+}
+PHP`;
+
+const WEBSITES = `wp eval-file - --skip-plugins --skip-themes <<"PHP"
+<?php
+foreach ( is_multisite() ? get_sites( array( "fields" => "ids", "number" => 500 ) ) : array() as $site ) {
+	echo "\\n", get_home_url( $site, "/" ), "\\n";
+}
+PHP`;
+
+/** Settings can choose another client’s database by the name that is asked for: so only those of a network lead to its websites. */
+export async function demandInNetwork(place: WorkPlace, address: string): Promise<void> {
+  const { stdout } = await onServer(place, byOwner(WEBSITES));
+  const websites = stdout.match(/^https?:\/\/\S+$/gm) ?? [];
+  if (websites.some((one) => hostOf(one) === hostOf(address))) return;
+  throw new Refusal(
+    409,
+    websites.length
+      ? `${address} is none of this network’s websites: ${websites.join(', ')}.`
+      : `${address} is another website, and this one is no network.`,
+  );
+}
+
+const hostOf = (address: string) =>
+  address
+    .replace(/^https?:\/\/(www\.)?|^www\./i, '')
+    .replace(/[/?#].*/s, '')
+    .toLowerCase();
