@@ -172,6 +172,7 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const copied = done(next.run(last));
     await meanwhile();
     expect(await copied).toContain(`https://${REAL_WEBSITE} is on this server`);
+    expect(await copied).not.toMatch(/^(\d+$|Success|cannot delete)/m);
     await done(next.run(`cd ${next.folder} && ${mark}`));
     expect(await former.run(askForMark)).not.toMatchObject({ output: 'new server' });
     lead(next.hostname);
@@ -313,6 +314,9 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(await second.run(used)).toMatchObject(refused('does not set DB_HOST in one line'));
     await done(first.run('mv ../kept.php wp-config.php'));
     expect(await second.run(used)).toMatchObject(refused('database holds something'));
+    await done(second.run('sed -i 3s/^/x/ trellane-move/database'));
+    expect(await second.run(used)).toMatchObject(refused('Access denied for user'));
+    expect(await done(second.run('ls another/public_html'))).toBe('');
     expect(await done(second.run('ls ~/pinewooddental.example/public_html'))).toContain(
       'index.php',
     );
