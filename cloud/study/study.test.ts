@@ -110,20 +110,25 @@ test('a Study covers the ten documents, first all of them and then one after ano
 
 test('what the context does not hold is refused by its name, and the coverage stays', async () => {
   const { targets, write, record } = await reply();
+  const templates = new Map((await documents()).map((one) => [one.path, one.content_hash]));
+  const unwritten = targets.map(({ path }) => ({ path, hash: templates.get(path) ?? '' }));
+  const template = await record(unwritten, 'basic');
   const written = [];
   for (const { path } of targets.slice(1)) written.push(await write(path, 'Seen.'));
   const [first = { path: '' }] = targets;
-  const template = (await documents()).find(({ path }) => path === first.path);
   const answers = [
     await record(written, 'basic'),
     await record([...written, { path: first.path, hash: hashOf('Never saved') }], 'basic'),
-    await record([...written, { path: first.path, hash: template?.content_hash ?? '' }], 'basic'),
+    template,
     await record(written.slice(0, 1), 'full'),
   ];
   expect(answers).toMatchObject([
     { status: 409, error: expect.stringContaining(`missing: ${first.path}.`) },
-    { status: 409, error: expect.stringContaining(`${first.path} is saved otherwise`) },
-    { status: 409, error: expect.stringContaining('template’s') },
+    { status: 409, error: expect.stringMatching(`^Saved otherwise .*: ${first.path}.$`) },
+    {
+      status: 409,
+      error: `Still the template’s. Write down what you have seen, and what stays unknown: ${targets.map(({ path }) => path).join(', ')}.`,
+    },
     { status: 409, error: expect.stringContaining('Basic') },
   ]);
   expect((await progress()).coverage?.documents.every(({ level }) => level === 0)).toBe(true);

@@ -111,7 +111,7 @@ export async function recordStudy(
       depth === 'basic'
         ? wholeManifest(study, documents, recording)
         : nextDocument(study, recording);
-    for (const { path, hash } of written) assertSaved(documents, path, hash);
+    assertSaved(documents, written);
 
     const hashes = new Map(written.map(({ path, hash }) => [path, hash]));
     const recorded = documents.map(({ document: _, ...one }): StudyDocument => {
@@ -161,19 +161,22 @@ function nextDocument(study: Study, { documents, reviewed, runId: accessId }: Re
   return documents;
 }
 
-function assertSaved(manifest: Located, path: string, hash: string) {
-  const target = manifest.find((one) => one.path === path);
-  if (!target) throw new Refusal(409, `${path} is none of this Study’s documents.`);
-  if (target.document?.content_hash !== hash)
-    throw new Refusal(
-      409,
-      `${path} is saved otherwise than you have recorded it. Somebody may have changed it meanwhile: read your file again, and record it as it stands there.`,
-    );
-  if (!target.document.customized)
-    throw new Refusal(
-      409,
-      `${path} still is the template’s. Write down what you have seen, and what stays unknown.`,
-    );
+/** Names all that have the same fault, as an agent puts them right together. */
+function assertSaved(manifest: Located, written: Recording['documents']) {
+  const saved = new Map(manifest.map(({ path, document }) => [path, document]));
+  function refuse(isWrong: (one: (typeof written)[number]) => boolean, why: string) {
+    const paths = written.filter(isWrong).map(({ path }) => path);
+    if (paths.length) throw new Refusal(409, `${why} ${paths.join(', ')}.`);
+  }
+  refuse(({ path }) => !saved.has(path), 'None of this Study’s documents:');
+  refuse(
+    ({ path, hash }) => saved.get(path)?.content_hash !== hash,
+    'Saved otherwise than you have recorded it. Somebody may have changed it meanwhile: read your file again, and record it as it stands there:',
+  );
+  refuse(
+    ({ path }) => !saved.get(path)?.customized,
+    'Still the template’s. Write down what you have seen, and what stays unknown:',
+  );
 }
 
 /** The two checks of the live website belong to a reply of their own. */

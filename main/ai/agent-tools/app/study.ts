@@ -24,7 +24,7 @@ function studyOf({ api, orgId, siteId, projectRunId, study, appAction }: AgentTo
 
 export const studyProgressTool = appTool(
   'trellane_study_progress',
-  'Reads or prepares the fixed documents of this website’s Study and how deep each of them goes. Call it before you research anything, and again after every record; then go on with what "next" says. update is true only when the person asks to bring the documentation up to date after a complete Full Study. A complete first Study does not begin anew.',
+  'Reads or prepares the fixed documents of this website’s Study and how deep each of them goes. Call it before you research anything, then go on with what "next" says; the answer to each record says it anew. update is true only when the person asks to bring the documentation up to date after a complete Full Study. A complete first Study does not begin anew.',
   z.strictObject({ update: z.boolean().default(false) }),
   NOWHERE,
   async (options, { update }) => {
