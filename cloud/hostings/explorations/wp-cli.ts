@@ -118,5 +118,6 @@ export async function provenWordPress(
   const { wordpress, home } = found;
   if (aliases.some((host) => hostOf(`https://${host}`) === hostOf(home)))
     return { result: 'verified', wordpress, home };
-  return { result: 'unverified', reason: `The WordPress there answers for ${home}.`, home };
+  const whose = home ? `answers for ${home}` : 'names no whole address';
+  return { result: 'unverified', reason: `The WordPress there ${whose}.`, home };
 }
