@@ -2,9 +2,10 @@ import { Refusal } from '../http/refusal.ts';
 import { byOwner } from '../website-server/index.ts';
 import { onServer, type WorkPlace } from './tool.ts';
 
-/** What is inactive on this website can be all that another one of its network works by. */
-export const OTHERS_IN_NETWORK = `wp eval-file - --skip-plugins --skip-themes 2>/dev/null <<"PHP"
+/** The website’s own address, and those of its network. What is inactive on it can be all that another one works by. */
+export const ADDRESSES = `wp eval-file - --skip-plugins --skip-themes 2>/dev/null <<"PHP"
 <?php
+echo "\\n", get_option( "home" ), "\\n";
 $used = function ( $site ) {
 	$plugins = array_map( function ( $file ) { return basename( strtok( $file, "/" ), ".php" ); }, (array) get_blog_option( $site, "active_plugins" ) );
 	return array_merge( $plugins, array( get_blog_option( $site, "template" ), get_blog_option( $site, "stylesheet" ) ) );

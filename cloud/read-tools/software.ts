@@ -3,7 +3,7 @@ import lasting from '../../shared/lasting.sh?raw';
 import { ELSEWHERE } from '../../shared/server-lists.ts';
 import { excludedFromUpdates } from '../actions/index.ts';
 import { byOwner } from '../website-server/index.ts';
-import { OTHERS_IN_NETWORK } from './network.ts';
+import { ADDRESSES } from './network.ts';
 import { onServer, type WorkPlace } from './tool.ts';
 
 /**
@@ -79,14 +79,13 @@ export async function softwareOf(place: WorkPlace) {
       [
         'core version',
         'core check-update --fields=version,update_type --exec="$shows_updates"',
-        'option get home',
         'plugin list --fields=name,title,status,version --format=json',
         'theme list --fields=name,title,status,version --format=json',
       ]
         // It leaves the line of a JSON open.
         .map((command) => `wp ${command} --skip-plugins --skip-themes 2>&1; echo`)
         .toSpliced(0, 0, asManager)
-        .concat(OTHERS_IN_NETWORK, `${ELSEWHERE} &`, OFFERED, 'wait')
+        .concat(ADDRESSES, `${ELSEWHERE} &`, OFFERED, 'wait')
         .join('\n'),
     )}`,
   );
