@@ -285,9 +285,11 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
     expect(await use('wordpress_inspect', wpOf('branch.example'))).toMatchObject({
       found: expect.arrayContaining([expect.objectContaining(hers)]),
     });
-    expect(await use('wordpress_inspect', wpOf('other.example'))).toMatchObject({
-      error: expect.stringMatching(/^other\.example is none of .*branch\.example/),
-    });
+    // WP-CLI goes by the last one.
+    for (const other of ['other.example', 'branch.example --url=other.example'])
+      expect(await use('wordpress_inspect', wpOf(other))).toMatchObject({
+        error: expect.stringMatching(/^other\.example is none of .*branch\.example/),
+      });
     expect(await use('website_http', asked)).toMatchObject({
       body: expect.stringContaining('Branch hours'),
     });
