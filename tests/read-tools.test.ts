@@ -264,10 +264,11 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
   test('reads what another website of its network has, and no other address', async () => {
     const asked = { path: 'https://branch.example/hours/', pastPassword: true };
     expect(await use('website_http', asked)).toMatchObject({
-      error: 'https://branch.example is another website, and this one is no network.',
+      error: expect.stringMatching(/^https:\/\/branch\.example is none of .*harborbakery/),
     });
     const wpOf = (address: string) => ({ wp: `post list --post_type=page --url=${address}` });
     expect(await use('wordpress_inspect', wpOf('branch.example'))).toHaveProperty('error');
+    expect(await use('wordpress_inspect', wpOf('harborbakery.example'))).toHaveProperty('found');
     const own = { path: 'https://www.harborbakery.example/our-bread/', pastPassword: true };
     expect(await use('website_http', own)).not.toHaveProperty('error');
 

@@ -19,7 +19,7 @@ PHP`;
 
 const WEBSITES = `wp eval-file - --skip-plugins --skip-themes <<"PHP"
 <?php
-foreach ( is_multisite() ? get_sites( array( "fields" => "ids", "number" => 500 ) ) : array() as $site ) {
+foreach ( is_multisite() ? get_sites( array( "fields" => "ids", "number" => 500 ) ) : array( null ) as $site ) {
 	echo "\\n", get_home_url( $site, "/" ), "\\n";
 }
 PHP`;
@@ -31,9 +31,7 @@ export async function demandInNetwork(place: WorkPlace, address: string): Promis
   if (websites.some((one) => hostOf(one) === hostOf(address))) return;
   throw new Refusal(
     409,
-    websites.length
-      ? `${address} is none of this network’s websites: ${websites.join(', ')}.`
-      : `${address} is another website, and this one is no network.`,
+    `${address} is none of the websites of this WordPress: ${websites.join(', ')}.`,
   );
 }
 
