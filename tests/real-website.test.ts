@@ -428,8 +428,8 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     await run("wp option update blogdescription 'Written meanwhile' --skip-plugins");
     expect(await updating).toMatchObject({
       code: 1,
-      errors: expect.stringContaining(
-        'Its former version is back, and the pages that were looked at are well.',
+      errors: expect.stringMatching(
+        /failed: the website answered with 500 \S+ Fatal error: .+ Its former version is back, and the pages that were looked at are well\.$/,
       ),
     });
     expect(await version('opening-hours')).toBe(former);

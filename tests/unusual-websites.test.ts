@@ -106,7 +106,8 @@ describe.skipIf(!hasRealWebsite)('as agencies have them', () => {
           'Its former version is back, and the pages that were looked at are well.',
         ),
       });
-      expect(`${(await run('cat ~/db-backups/undone-*')).output}/`).toContain(`500 ${page}`);
+      const { output } = await run('cat ~/db-backups/undone-*');
+      expect(output).toContain(`500 ${page.replace(/\/$/, '')}`);
       expect(await status()).toBe('200');
       expect(await run(withValues(update, { name: 'simple-forms' }))).toMatchObject({
         code: 0,
