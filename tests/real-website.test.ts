@@ -651,6 +651,31 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
     expect(output).toMatch(/^BROKEN since this change: https:\S+ Fatal error.*lost_function/m);
   });
 
+  test('gets a version put back that breaks pages in their middle, also where a theme never ends them', async () => {
+    const plugin = 'wp-content/plugins/simple-forms/simple-forms.php';
+    const [unended, newer] = ['unended', 'newer'].map(
+      (name) => `wp-content/mu-plugins/${name}.php`,
+    );
+    await run(
+      `mkdir -p wp-content/mu-plugins; sed -i 's/^Version: .*/Version: 2.3.0/' ${plugin}
+      cat >${unended}`,
+      `<?php ob_start( fn( $part ) => str_replace( '</html>', '', $part ), 1 );`,
+    );
+    const breaks = `<?php str_contains( file_get_contents( WP_PLUGIN_DIR . '/simple-forms/simple-forms.php' ), 'Version: 2.4.1' ) && add_action( 'wp_footer', 'lost_function' );`;
+    await run(`cat >${newer}`, breaks);
+    const renew = () => run(withValues(update, { name: 'simple-forms' }));
+    expect(await renew()).toMatchObject({
+      code: 1,
+      errors: expect.stringMatching(/with incomplete \S+ Fatal error.*lost_function.* is back/),
+    });
+    await run(`rm ${newer} ~/db-backups/undone-*-simple-forms-*`);
+    expect(await renew()).toMatchObject({
+      code: 0,
+      output: expect.stringMatching(/has version 2\.4\.1.*incomplete \S+.* as before/),
+    });
+    await run(`rm ${unended}`);
+  });
+
   test('lends its lasting cache to no copy', async () => {
     // It keeps everything in files beside the website, named as the settings say.
     const lasting = `<?php
