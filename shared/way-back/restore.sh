@@ -45,6 +45,7 @@ restore() {
   # Commands run as this website does also where its parts lie that have yet to come.
   case $to/ in "${TRELLANE_WEBSITE% *}"/*) TRELLANE_WEBSITE=" ${TRELLANE_WEBSITE##* }" ;; *) TRELLANE_WEBSITE=" " ;; esac
   [ "$to" != "$(cd && pwd -P)" ] || stop "Name the website’s folder in \"to\"."
+  ! led_away "$PWD/." || stop
   (umask 077 && mkdir -p "$work/php")
   exec 9>>"$work/lock"
   flock -w 5 9 || stop "$(cat "$work/lock") is being brought back. Wait for its end."
