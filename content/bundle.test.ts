@@ -34,7 +34,7 @@ describe('the runtime content', () => {
       [skills, hostingProviders, references, template.files, library, agents, connectors].map(
         (list) => list.length,
       ),
-    ).toEqual([29, 5, 160, 36, 18, 6, 1]);
+    ).toEqual([29, 5, 161, 36, 18, 6, 1]);
     const ids = [...skills, ...hostingProviders, ...library, ...agents, ...connectors].map(
       ({ id, path }) => {
         expect(path).toContain(`/${id}/`);

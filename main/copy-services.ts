@@ -61,10 +61,10 @@ export function createCopyServices(options: Options) {
   }
   const place = async () => {
     const id = await deviceId();
-    const guide = {
-      text: withLocalCommands(systemReference('system-skills/brightfen-project/way-back.md')),
-      addressOf,
-    };
+    const text = ['way-back', 'orders'].map((name) =>
+      systemReference(`system-skills/brightfen-project/${name}.md`),
+    );
+    const guide = { text: withLocalCommands(text.join('\n')), addressOf };
     const jobs = new SiteCopyJobs({ root: join(root, 'jobs'), deviceId: id, guide });
     return { root, deviceId: id, jobs, session, native, closePreview: closeCopyPreviewWindow };
   };
