@@ -1,7 +1,7 @@
-import ownCache from '../../shared/own-cache.sh?raw';
-import ownLogin from '../../shared/own-login.sh?raw';
+import ownCache from '../../shared/on-servers/own-cache.sh?raw';
+import ownLogin from '../../shared/on-servers/own-login.sh?raw';
+import protections from '../../shared/on-servers/staging-protections.sh?raw';
 import { OWN_WEBSITE } from '../../shared/server-lists.ts';
-import protections from '../../shared/staging-protections.sh?raw';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { byOwner, NothingStarted, quoted, serverOf } from '../website-server/index.ts';

@@ -1,6 +1,6 @@
 import { sql } from 'kysely';
-import asManager from '../../shared/as-manager.sh?raw';
-import lasting from '../../shared/lasting.sh?raw';
+import asManager from '../../shared/on-servers/as-manager.sh?raw';
+import lasting from '../../shared/on-servers/lasting.sh?raw';
 import { ELSEWHERE } from '../../shared/server-lists.ts';
 import { excludedFromUpdates } from '../actions/index.ts';
 import { byOwner } from '../website-server/index.ts';

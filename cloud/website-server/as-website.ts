@@ -1,5 +1,5 @@
-import asWebsite from '../../shared/as-website.sh?raw';
 import type { SshChannelRequest } from '../../shared/cloud/index.ts';
+import asWebsite from '../../shared/on-servers/as-website.sh?raw';
 import { commandOf, OWN_TOOLS, quoted } from './commands.ts';
 import type { ServerPlace } from './place.ts';
 

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { sql } from 'kysely';
-import howItStands from '../../shared/way-back/how-it-stands.sh?raw';
+import howItStands from '../../shared/on-servers/way-back/how-it-stands.sh?raw';
 import type { Secrets } from '../base/secrets.ts';
 import { type Database, isSamePlace, type Row, type SiteId } from '../database/index.ts';
 import { type ServerPlace, serverOf, sharedServerOf } from './place.ts';

@@ -40,7 +40,7 @@ test.skipIf(spawnSync('rsync', ['--version']).error).each<[string, ...[string, S
   symlinkSync(at('.ssh'), at('link/a'));
   writeFileSync(at('ssh'), SERVER, { mode: 0o755 });
   for (const [script, says] of steps)
-    spawnSync('bash', [resolve('shared', script)], {
+    spawnSync('bash', [resolve('shared/on-computers', script)], {
       cwd: computer,
       env: { PATH: `${computer}:${process.env.PATH}`, destination: at('clone'), ...says },
     });

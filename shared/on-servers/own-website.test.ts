@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import { LINK_COMMANDS, linksIn, OWN_WEBSITE } from './server-lists.ts';
+import { LINK_COMMANDS, linksIn, OWN_WEBSITE } from '../server-lists.ts';
 
 /** What is "copied" stands in backups, but whoever works on the website may neither read nor replace it. */
 type Whose = 'own' | 'copied' | 'another';
