@@ -437,17 +437,17 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     expect(found).toMatch(/wp_options.option_value 1x, \d+: <script src="..evil.example"/);
     expect(found).toMatch(/quiet <quiet@evil.example> since .*: administrator/);
     expect(found).toMatch(/wp_films.code 1x, 1: .*oncanplay=/);
-    expect(found).toContain('computed column wp_users.user_pass');
-    expect(found).toContain('wp_jobs.hook 2x: open_door');
+    expect(found).toContain('computed:wp_users.user_pass');
+    expect(found).toContain('wp_jobs.hook:open_door 2x');
     const [, plainColumn = ''] =
       /`(wp db query "ALTER TABLE wp_users DROP user_pass.*?)`/.exec(waysIn) ?? [];
     await done(within(plainColumn));
     expect(await sendThere('log=eva+hart&pwd=known', 'wp-login.php')).toContain(' 503 ');
     expect((await within(resetPasswords)).output).toContain('The database refuses it');
-    expect(found).toContain('rule wp_users.keep_out CHECK');
-    const [, dropRule = ''] =
-      /`(wp db query "ALTER TABLE wp_users DROP CONS.*?)`/.exec(waysIn) ?? [];
-    await done(within(dropRule.replace('its_name', 'keep_out')));
+    expect(found).toContain('rule:wp_users.keep_out CHECK');
+    const remove = 'remove="rule:wp_users.keep_out wp_jobs.hook:open_door"\n';
+    const rest = await done(within(listWaysIn.replace(/(?=^\. trellane)/m, remove)));
+    expect(rest).toContain('REMOVED wp_jobs.hook:open_door 2x');
     expect(await done(within(resetPasswords))).toBe('No former password opens this website.');
     const login = `wp eval 'echo get_class(wp_authenticate("robin", "known"));'`;
     expect(await done(within(login))).toBe('WP_Error');

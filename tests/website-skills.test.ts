@@ -230,13 +230,13 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /^customer: promote_users$/,
       /^default_role: "customer"$/,
       /^\d+ helper <helper@evil.example> since .*: edit_themes$/,
-      / evil_job hourly /,
+      / job:evil_job hourly /,
       /^ {2}Kept for robin: .*tlwp_direct/,
-      /^Kept for anybody, .* acts_for 1x/,
+      /^Kept for anybody, .* kept:acts_for 1x/,
       /^secret_way_in 1x, wp_options/,
       /^site_token 1x, wp_options/,
       /^_hook_secret 1x, wp_postmeta/,
-      /^rule wp_users\.evil_rule CHECK$/,
+      /^rule:wp_users\.evil_rule CHECK$/,
       /^wp_options\.option_value 1x, \d+: https:\S+news\.zip/,
       /^wp_postmeta\.meta_value 1x, \d+: wp-config/,
       /^wp_postmeta\.meta_value 1x, \d+: role="administrator"/,
@@ -247,9 +247,9 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
       /^copies@evil\.example: _mail$/,
       /^pills\.example 1x, wp_postmeta\.meta_value \d/,
       /^0: page future 1x, until 2099/,
-      /^trigger evil_trigger /,
-      /^event evil_event /,
-      /^FUNCTION evil_function /,
+      /^trigger:evil_trigger /,
+      /^event:evil_event /,
+      /^function:evil_function /,
       /^a`b\.code 1x, .*: <\?php evil/,
       /^shop_api_keys: 0 rows$/,
       /^wp_comments\.comment_content 1x, \d+: .onerror=alert/,
@@ -259,5 +259,42 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
     ])
       expect(added).toContainEqual(expect.stringMatching(way));
     expect(added.join()).not.toContain('reader');
+  });
+
+  test('remove of it what is named, however a burglar has called it', async () => {
+    const { run } = website;
+    const NAMES = [
+      'plain_name',
+      'x" ); touch( "ran" ); //',
+      "x'; touch ran; '",
+      '$(touch ran)`touch ran`',
+      'x`; DROP TABLE wp_links; -- ',
+      'C:\\new\\',
+      'Хліб і 100%s',
+    ];
+    const names = `json_decode( base64_decode( '${Buffer.from(JSON.stringify(NAMES)).toString('base64')}' ) )`;
+    const wayIn = (name: string) => `<?php
+      global $wpdb;
+      foreach ( ${name} as $name ) {
+        wp_schedule_event( time(), 'hourly', $name );
+        add_user_meta( 1, wp_slash( $name ), 1 );
+        $quoted = '\`' . str_replace( '\`', '\`\`', trim( $name ) ) . '\`';
+        $wpdb->query( "CREATE EVENT $quoted ON SCHEDULE EVERY 1 HOUR DO SET @a = 1" );
+        $wpdb->query( "ALTER TABLE wp_users ADD CONSTRAINT $quoted CHECK (user_pass > '')" );
+      }`;
+    await done(run('wp eval-file -', wayIn("array( 'neighbour' )")));
+    const honest = (list: string) => [...new Set(list.match(/\w+:[\w.]+(?= )/g))].sort();
+    const before = honest(await done(run(listWaysIn)));
+    await done(run('wp eval-file -', wayIn(names)));
+    const found = await done(run(listWaysIn));
+    const ways = new Set(found.match(/#[0-9a-f]{8}(?= )|\w+:[\w.]*plain_name/g));
+    expect(ways.size).toBe(4 * NAMES.length);
+    const remove = listWaysIn.replace(/(?=^\. trellane)/m, `remove="${[...ways].join(' ')}"\n`);
+    const removed = await done(run(remove));
+    expect(removed.match(/REMOVED /g)).toHaveLength(ways.size);
+    expect(removed).not.toContain('NOT REMOVED');
+    expect(honest(await done(run(listWaysIn)))).toEqual(before);
+    expect(before).toEqual(expect.arrayContaining(['event:neighbour', 'job:neighbour']));
+    expect(await run('ls ran ~/ran')).toMatchObject({ output: '' });
   });
 });

@@ -1,3 +1,4 @@
+export remove="${remove-}"
 wp eval-file - --skip-plugins --skip-themes <<"PHP"
 <?php
 global $wpdb;
@@ -10,6 +11,23 @@ $may  = function ( $given ) { // whatever a role or a person may do beyond readi
 		$rights += array_filter( $role ? $role->capabilities : array( $name => $on ) );
 	}
 	return implode( " ", array_keys( array_diff_key( $rights, array( "read" => 1, "level_0" => 1 ) ) ) );
+};
+
+// Whoever has broken in may have chosen a name that would run in a command. Such a one is removed by a number.
+$chosen = explode( " ", getenv( "remove" ) );
+$way    = function ( $kind, $name, $remove, $with ) use ( $wpdb, $chosen, $line ) {
+	$way    = "$kind:$name";
+	$number = preg_match( "~^[\\w.:/-]+\$~D", $way ) ? "" : "#" . substr( md5( $way ), 0, 8 );
+	$done   = "";
+	if ( in_array( $number ?: $way, $chosen, true ) ) {
+		$done = false === $remove( $with ) ? "NOT REMOVED ($wpdb->last_error) " : "REMOVED ";
+		wp_cache_flush();
+	}
+	return $line( "$done$number $way" );
+};
+$query  = array( $wpdb, "query" );
+$delete = function ( $table, $column, $value ) use ( $wpdb, $quoted ) {
+	return "DELETE FROM {$quoted( $table )} WHERE {$quoted( $column )} = " . $wpdb->prepare( "%s", $value );
 };
 
 echo "# What each role may do\n";
@@ -31,7 +49,7 @@ foreach ( $wpdb->get_results( $wpdb->prepare( $people, $wpdb->prefix . "capabili
 $kept = array_column( $wpdb->get_results( "SELECT meta_key, COUNT(*) FROM $wpdb->usermeta GROUP BY 1", ARRAY_N ), 1, 0 );
 echo "Kept for anybody, with how often:";
 foreach ( preg_grep( $usual, array_keys( $kept ), PREG_GREP_INVERT ) as $name ) {
-	echo " $name {$kept[ $name ]}x";
+	echo " ", $way( "kept", $name, $query, $delete( $wpdb->usermeta, "meta_key", $name ) ), " {$kept[ $name ]}x";
 }
 echo "\n";
 echo is_multisite() ? "Everything, on every website of the network: " . implode( " ", get_super_admins() ) . "\n" : "";
@@ -41,7 +59,7 @@ foreach ( array( "users_can_register", "default_role", "admin_email", "home", "s
 	echo "$name: ", json_encode( get_option( $name ), JSON_UNESCAPED_SLASHES ), "\n";
 }
 
-$names = "SELECT option_name FROM $wpdb->options WHERE option_name REGEXP \"smtp|mailer|^woocommerce_.*_(settings|accounts)\$\"";
+$names = "SELECT option_name FROM $wpdb->options WHERE option_name REGEXP \"^[a-z0-9_-]*(smtp|mailer)[a-z0-9_-]*\$|^woocommerce_[a-z0-9_-]*_(settings|accounts)\$\"";
 echo "Read where mail and money go: ", implode( " ", $wpdb->get_col( $names ) ) ?: "nowhere set", "\n";
 
 echo "\n# Who wrote what, and until when; what is planned has the status future\n";
@@ -53,7 +71,7 @@ echo "\n# Scheduled jobs\n";
 foreach ( _get_cron_array() as $time => $jobs ) {
 	foreach ( $jobs as $job => $calls ) {
 		foreach ( $calls as $call ) {
-			echo gmdate( "Y-m-d H:i", $time ), " $job ", $call["schedule"] ?: "once", " ", json_encode( $call["args"] ), "\n";
+			echo gmdate( "Y-m-d H:i", $time ), " ", $way( "job", $job, "wp_unschedule_hook", $job ), " ", $call["schedule"] ?: "once", " ", json_encode( $call["args"] ), "\n";
 		}
 	}
 }
@@ -62,21 +80,22 @@ foreach ( _get_cron_array() as $time => $jobs ) {
 $schedules = "SELECT table_name, column_name FROM information_schema.columns WHERE table_schema = DATABASE() AND column_name IN (\"hook\", \"job\", \"callback\", \"command\")";
 foreach ( $wpdb->get_results( $schedules, ARRAY_N ) as list( $table, $column ) ) {
 	foreach ( $wpdb->get_results( "SELECT {$quoted( $column )}, COUNT(*) FROM {$quoted( $table )} GROUP BY 1", ARRAY_N ) as list( $job, $count ) ) {
-		echo "$table.$column {$count}x: ", substr( $line( $job ), 0, 200 ), "\n";
+		echo substr( $way( "$table.$column", $job, $query, $delete( $table, $column, $job ) ), 0, 250 ), " {$count}x\n";
 	}
 }
 
 echo "\n# Programs of the database\n";
 foreach ( array(
-	"SELECT \"trigger\", trigger_name, action_statement FROM information_schema.triggers WHERE trigger_schema = DATABASE()",
-	"SELECT routine_type, routine_name, routine_definition FROM information_schema.routines WHERE routine_schema = DATABASE()",
-	"SELECT \"event\", event_name, event_definition FROM information_schema.events WHERE event_schema = DATABASE()",
-	"SELECT \"view\", table_name, view_definition FROM information_schema.views WHERE table_schema = DATABASE()",
-	"SELECT \"rule\", CONCAT(table_name, \".\", constraint_name), constraint_type FROM information_schema.table_constraints WHERE constraint_schema = DATABASE() AND constraint_type NOT IN (\"PRIMARY KEY\", \"UNIQUE\")",
-	"SELECT \"computed column\", CONCAT(table_name, \".\", column_name), generation_expression FROM information_schema.columns WHERE table_schema = DATABASE() AND generation_expression > \"\"",
-) as $query ) {
-	foreach ( $wpdb->get_results( $query, ARRAY_N ) as $program ) {
-		echo $line( implode( " ", $program ) ), "\n";
+	"SELECT \"trigger\", NULL, trigger_name, action_statement FROM information_schema.triggers WHERE trigger_schema = DATABASE()",
+	"SELECT routine_type, NULL, routine_name, routine_definition FROM information_schema.routines WHERE routine_schema = DATABASE()",
+	"SELECT \"event\", NULL, event_name, event_definition FROM information_schema.events WHERE event_schema = DATABASE()",
+	"SELECT \"view\", NULL, table_name, view_definition FROM information_schema.views WHERE table_schema = DATABASE()",
+	"SELECT \"rule\", table_name, constraint_name, constraint_type FROM information_schema.table_constraints WHERE constraint_schema = DATABASE() AND constraint_type NOT IN (\"PRIMARY KEY\", \"UNIQUE\")",
+	"SELECT \"computed\", table_name, column_name, generation_expression FROM information_schema.columns WHERE table_schema = DATABASE() AND generation_expression > \"\"",
+) as $programs ) {
+	foreach ( $wpdb->get_results( $programs, ARRAY_N ) as list( $kind, $table, $name, $text ) ) {
+		$drop = "rule" === $kind ? "ALTER TABLE {$quoted( $table )} DROP CONSTRAINT" : "DROP $kind";
+		echo $way( strtolower( $kind ), $table ? "$table.$name" : $name, $query, "$drop {$quoted( $name )}" ), " {$line( $text )}\n";
 	}
 }
 
