@@ -48,7 +48,7 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
     // So agencies keep their clients from asking about updates.
     const hides = `foreach ( array( 'core', 'plugins', 'themes' ) as $kind ) { add_filter( "pre_site_transient_update_$kind", '__return_null' ); }`;
     // Not for the command line, it finds there.
-    const switchesOff = `add_action( 'admin_init', fn() => deactivate_plugins( 'gallery/gallery.php' ) );`;
+    const switchesOff = `PHP_SAPI !== 'cli' || add_action( 'admin_init', fn() => deactivate_plugins( 'gallery/gallery.php' ) );`;
     for (const [what, asksIn] of [
       ['echo "Found: ";', 'init'],
       [hides, 'init'],
@@ -70,6 +70,33 @@ describe.skipIf(!hasRealWebsite)('of a real website, an Action', () => {
       [wordpress, others, free, paid, held, unanswered],
       [wordpress, others, free, unanswered, lacks],
       [wordpress, others, free, unanswered, lacks],
+    ]);
+  });
+
+  test('says first that the website is broken, by what, and which versions are new since it worked', async () => {
+    const look = async () => Object(await use('wordpress_inspect')).broken;
+    expect(await look()).toBeUndefined();
+    // As WordPress does by itself.
+    await wp('plugin update opening-hours');
+    expect(await look()).toMatch(
+      /^BROKEN now: 500 \S+ Fatal error: .*opening_hours_register_calendar.*\n.* New since: opening-hours 2\.0\.0 \(1\.9\.3 then\)\.$/m,
+    );
+    await wp('plugin install opening-hours --version=1.9.3 --force --skip-plugins');
+    const told: unknown[] = [];
+    for (const fails of [
+      "is_page( 'contact' ) && lost();",
+      "http_response_code( 503 ); die( 'Closed on Monday' );",
+      "http_response_code( 401 ); die( 'Who is it?' );",
+      "is_file( ABSPATH . 'failed' ) || touch( ABSPATH . 'failed' ) && http_response_code( 502 ) && die;",
+    ]) {
+      const hook = `<?php add_action( 'template_redirect', function () { ${fails} } );`;
+      await done(run('mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/fails.php', hook));
+      told.push(await look());
+    }
+    await run('rm failed wp-content/mu-plugins/fails.php');
+    expect(told).toEqual([
+      expect.stringMatching(/500 \S+\/contact\/ Fatal error: .*lost\(\).*\n.*New since: nothing/),
+      ...[undefined, undefined, undefined],
     ]);
   });
 

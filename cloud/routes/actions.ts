@@ -88,6 +88,9 @@ import { saveContextFiles } from './repositories.ts';
 /** A server that is slower says nothing of its logins. */
 const LONGEST_SIGN_IN = 5000;
 
+/** What a look at a website is told of it first. */
+const NO_PAGE = 'Visitors got no page when this look began: wordpress_inspect says why.';
+
 const OPERATIONS = { ...PROJECT_OPERATIONS, ...REPEATING_OPERATIONS };
 
 export const actionRoutes: Routes<typeof actionRequests> = {
@@ -285,7 +288,9 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
         throw new Refusal(409, BACKUP_OVERTAKEN);
     }
     if (!attempt.run_id) await demandLogin(request, attempt);
-    const answering = attempt.phase === 'execute' && isAnswering(request, attempt.site_id);
+    const { phase } = attempt;
+    const answering =
+      (phase === 'execute' || phase === 'generate') && isAnswering(request, attempt.site_id);
     const delivery = await deliveryThere(request, attempt, task);
     const chat = await chatOf(database, task, user.id);
     const { id, context } = await grantWebsiteAccess(request, {
@@ -307,7 +312,11 @@ export const attemptRoutes: Routes<typeof attemptRequests> = {
       .execute();
     return {
       id,
-      context: { ...context, documents },
+      context: {
+        ...context,
+        documents,
+        ...(phase === 'generate' && !(await answering) && { broken: NO_PAGE }),
+      },
       userId: user.id,
       chatId: chat.id,
       ...(delivery && { delivery }),

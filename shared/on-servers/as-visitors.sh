@@ -5,8 +5,9 @@ said() { wp eval "echo PHP_EOL, \"says \", $1, PHP_EOL;" --skip-plugins --skip-t
 known_address() { case $(pwd -P)/ in "${TRELLANE_WEBSITE% *}"/*) echo "${TRELLANE_WEBSITE##* }" ;; esac; }
 
 # One address of each kind of page that this website has, the front page first, and the front pages of others in its network.
+# Where WordPress does not load, it fails with the one that is known.
 pages_of_each_kind() {
-  known=$(known_address) wp eval-file - <<"PHP"
+  known=$(known_address) wp eval-file - <<"PHP" | grep "^http" || { known_address; false; }
 <?php
 global $wpdb;
 $pages = array( home_url( "/" ) );
