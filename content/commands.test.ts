@@ -75,6 +75,10 @@ test.skipIf(!hasShellCheck)(
     const documents = readdirSync('content/files', { recursive: true, encoding: 'utf8' })
       .filter((file) => /\.(md|sh)$/.test(file))
       .map((file) => join('content/files', file));
+    // Documents name them. What they have a server run is a text of theirs.
+    const fromComputers = readdirSync('shared/on-computers')
+      .filter((file) => file.endsWith('.sh'))
+      .flatMap((file) => commandsIn(join('shared/on-computers', file)).slice(1));
     const code = ['cloud', 'shared'].flatMap((room) =>
       readdirSync(room, { recursive: true, encoding: 'utf8' })
         .filter((file) => file.endsWith('.ts') && !/\.test\.|test-/.test(file))
@@ -82,6 +86,7 @@ test.skipIf(!hasShellCheck)(
     );
     const commands = [
       ...[...documents, 'scripts/update-service.sh'].flatMap(commandsIn),
+      ...fromComputers,
       ...code.flatMap(commandsInCode),
     ];
     // Below the project, whose rules count there. Faults keep the lines of their own file.
