@@ -434,8 +434,10 @@ test('declined work stays whole where somebody has edited a file of it on which 
     siteId,
     head: (await repository.headOf('main')) ?? '',
   };
-  const bringing = (edited: string[]) =>
-    filesToBring(cloud.database, repository, { ...order, edited });
+  const bringing = (edited: string[]) => {
+    const states = new Map(edited.map((path) => [path, { is: 'changed' as const }]));
+    return filesToBring(cloud.database, repository, { ...order, states });
+  };
   expect([...(await bringing([]))].sort()).toEqual([FUNCTIONS, MENU, STYLE]);
   expect([...(await bringing([MENU]))]).toEqual([STYLE]);
 });

@@ -82,7 +82,7 @@ export async function withOthers(
   const { revision: head } = source;
   let { paths } = source;
   if (!paths || compared) {
-    const order = { ...compared, task, siteId, head };
+    const order = { task, siteId, head, states: compared?.states };
     paths = [...(await filesToBring(store.database, bound.repository, order))];
     await store.database
       .updateTable('task_attempts')
