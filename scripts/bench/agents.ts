@@ -1,4 +1,4 @@
-import { readable } from '../../cloud/read-tools/pages.ts';
+import { forSearchEngines, readable } from '../../cloud/read-tools/page-text.ts';
 import { AGENTS, agentSource } from '../../cloud/website-agents/definitions.ts';
 import { bundle } from '../../content/index.ts';
 import { firstPrompt } from '../../main/actions/runner/prompt.ts';
@@ -61,6 +61,11 @@ export async function measure() {
       name: 'characters that an agent reads of a page builder’s page, up to its last word',
       ratio: await readOf(PAGE),
       limit: 6000,
+    },
+    {
+      name: 'characters that it reads of the same page for what search engines go by',
+      ratio: JSON.stringify(forSearchEngines(PAGE, new URL('https://bakery.example'))).length,
+      limit: 1100,
     },
   ];
 }
