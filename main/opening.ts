@@ -1,7 +1,7 @@
 import { screen } from 'electron';
 import type { InterfaceLanguages } from './account/languages/index.ts';
 import type { CloseQuestion } from './app/closing/index.ts';
-import { createAppWindow, createTabStripWindowDrag } from './app/window/index.ts';
+import { createAppWindow, createMenus, createTabStripWindowDrag } from './app/window/index.ts';
 import { createState } from './base/state.ts';
 import type { Place } from './place.ts';
 import type { DeveloperProfile } from './platform/index.ts';
@@ -16,13 +16,16 @@ export function createOpening(place: Place) {
   /** Nothing runs yet that closing the window would stop. */
   const closing: { ask?: CloseQuestion } = {};
   const tabStripWindowDrag = createTabStripWindowDrag(() => screen.getCursorScreenPoint());
+  const { packaged, windowChrome } = place;
+  const menus = createMenus({ applicationMenu: windowChrome.applicationMenu, packaged });
   const appWindow = createAppWindow({
     ...place,
-    chrome: place.windowChrome,
+    menus,
+    chrome: windowChrome,
     state,
     developerProfile: () => profile.developer !== undefined,
     onBlur: (window) => tabStripWindowDrag(window, 'end'),
     onClose: (window, event) => closing.ask?.(window, event),
   });
-  return { state, profile, closing, tabStripWindowDrag, appWindow };
+  return { state, profile, closing, tabStripWindowDrag, menus, appWindow };
 }

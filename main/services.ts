@@ -70,7 +70,7 @@ export type Services = ReturnType<typeof createServices>;
 /** Builds every service with what it needs. None of them knows another. */
 export function createServices(place: Place, platform: DesktopPlatform, opening: Opening) {
   const { packaged, profileFile, apiOrigin, appVersion } = place;
-  const { state, profile, closing, tabStripWindowDrag, appWindow } = opening;
+  const { state, profile, closing, tabStripWindowDrag, menus, appWindow } = opening;
   const developerProfile = () => profile.developer;
   /** The folder in which the AI tools work: every conversation has its working folder there. */
   const workingRoot = () => profile.developer?.workspace ?? profileFile('provider-workspace');
@@ -555,6 +555,7 @@ export function createServices(place: Place, platform: DesktopPlatform, opening:
     locale,
     runningHere,
     tabStripWindowDrag,
+    menus,
     hostingConnectors,
     serviceConnectors,
     registration,

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { app } from 'electron';
 import { SCHEME } from '../shared/product.ts';
 import { createLinks } from './app/links/index.ts';
-import { announceOwnPage, serveOwnPage, setApplicationMenu } from './app/window/index.ts';
+import { announceOwnPage, serveOwnPage } from './app/window/index.ts';
 import { createOpening } from './opening.ts';
 import type { Place } from './place.ts';
 import type { Program } from './program.ts';
@@ -16,7 +16,7 @@ const DECIDING_FILES = ['update-installing.json', 'developer-runtime.json'];
  */
 export function start(place: Place) {
   const opening = createOpening(place);
-  const { appWindow } = opening;
+  const { appWindow, menus } = opening;
   let program: Program | undefined;
   let loading: Promise<Program> | undefined;
   const load = () => {
@@ -61,8 +61,8 @@ export function start(place: Place) {
   });
 
   async function open() {
-    const { packaged, windowChrome, pageFolder, developmentPage, profileFile } = place;
-    setApplicationMenu({ applicationMenu: windowChrome.applicationMenu, packaged });
+    const { pageFolder, developmentPage, profileFile } = place;
+    menus.show();
     serveOwnPage(pageFolder, load);
     // A page from elsewhere would not wait for the program.
     const opensLater =

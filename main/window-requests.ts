@@ -1,7 +1,7 @@
 import { clipboard, ipcMain } from 'electron';
 import { unknownFailure, userErrorMessage } from '../shared/errors/index.ts';
 import { studyDevice } from './account/device-id/index.ts';
-import { createInterfaceLanguageRequest } from './account/languages/index.ts';
+import { createInterfaceLanguageRequest, menuNames } from './account/languages/index.ts';
 import { type BridgeEvent, checkSender, hear, registerRequests } from './app/bridge/index.ts';
 import { isInvitationLink } from './app/links/index.ts';
 import { OWN_PAGE } from './app/window/index.ts';
@@ -39,6 +39,10 @@ export function serveWindow(
   function refuseDuringSignOut() {
     if (state.signingOut) throw new Error('Sign-out is in progress.');
   }
+  const interfaceLanguage = createInterfaceLanguageRequest({
+    languages: () => services.profile.languages,
+    actor: signedInPerson,
+  });
   const refuseWithoutCopies = () => platform.siteCopyNative.assertAvailable();
 
   hear(ipcMain, trusted, 'tabStripWindowDrag', (phase) => {
@@ -136,10 +140,11 @@ export function serveWindow(
       contextUpgradeState: services.contextUpgrades.stateOf,
       hostingConnector: (request) => services.hostingConnectors.handle(request),
       providers: aiTools.providers,
-      interfaceLanguage: createInterfaceLanguageRequest({
-        languages: () => services.profile.languages,
-        actor: signedInPerson,
-      }),
+      async interfaceLanguage(choice) {
+        const answer = await interfaceLanguage(choice);
+        services.menus.show(menuNames(answer.locale));
+        return answer;
+      },
       deviceSettings: (update) =>
         update === undefined
           ? deviceSettings.deviceSettings()

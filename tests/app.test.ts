@@ -33,6 +33,22 @@ test('everything in the window is made larger and smaller by keyboard', async ()
   await (await after('0')).toBe(first);
 });
 
+test('the menu at the pointer speaks the person’s language', async () => {
+  const { app, stop } = await startSignedIn();
+  onTestFinished(stop);
+  await app.page.keyboard.press('Control+k');
+  const field = app.page.getByRole('combobox').first();
+  const rowsAfter = async (language: string) => {
+    await app.page.evaluate((next) => window.trellane?.interfaceLanguage(next), language);
+    await field.click({ button: 'right' });
+    const rows = await app.page.getByRole('button', { name: /^(Paste|Вставити)$/ }).textContent();
+    await app.page.keyboard.press('Escape');
+    return rows;
+  };
+  expect(await rowsAfter('uk')).toBe('Вставити');
+  expect(await rowsAfter('en')).toBe('Paste');
+});
+
 test('a relative profile folder stops the start', () => {
   const dist = fileURLToPath(new URL('../dist/', import.meta.url));
   const start = spawnSync(process.execPath, [`${dist}main/index.js`, '--user-data-dir=here'], {

@@ -7,6 +7,8 @@ import {
 } from '../../../shared/texts/index.ts';
 import { atomicFile, exclusiveQueue } from '../../base/files/index.ts';
 
+export { menuNames } from './menu-names.ts';
+
 /** The interface language that each person has chosen on this computer. */
 export class InterfaceLanguages {
   readonly #file: string;

@@ -1,11 +1,12 @@
 import { BrowserWindow, shell } from 'electron';
 import type { WindowChrome } from './chrome.ts';
-import { addContextMenu } from './menus.ts';
+import type { Menus } from './menus.ts';
 import { inCloud, opensOutside } from './outside-address.ts';
 import { OWN_PAGE } from './own-page.ts';
 
 export interface MainWindowOptions {
   chrome: WindowChrome;
+  menus: Menus;
   developerProfile: boolean;
   apiOrigin: string;
   bridgeScript: string;
@@ -67,7 +68,7 @@ export async function createMainWindow(options: MainWindowOptions): Promise<void
   webContents.on('render-process-gone', (_event, { reason }) => {
     if (reason !== 'clean-exit' && !window.isDestroyed()) void load().catch(() => {});
   });
-  addContextMenu(webContents);
+  options.menus.addAtPointer(webContents);
 
   await load();
 }
