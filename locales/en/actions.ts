@@ -46,7 +46,7 @@ export default {
   SkillLibraryCreateOrUploadSkill: 'Create or upload skill',
   SkillLibraryCreateInChat: 'Create in chat',
   SkillLibraryLoadingSkills: 'Loading skills…',
-  SkillLibrarySkills2: 'skills',
+  SkillLibrarySkills2: '{name} skills',
   SkillLibraryNoMatchingSkillsTryAnotherSearch: 'No matching skills. Try another search.',
   SkillLibraryNoCommunitySkillsHaveBeenPublished: 'No community skills have been published yet.',
   SkillLibraryOpenSkill: 'Open skill',

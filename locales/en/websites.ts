@@ -316,8 +316,8 @@ export default {
   OwnedRepositoryRestore: 'Restore',
   OwnedRepositoryThisSavesTheSelectedFileAs:
     'This saves the selected file as a new commit. Earlier history remains available.',
-  OwnedRepositoryAddA: 'Add a',
-  OwnedRepositoryFile: 'file',
+  addContextFile: 'Add a context file',
+  addSkillsFile: 'Add a skills file',
   OwnedRepositoryFilesCanBeUpTo8: 'Files can be up to 8 MB.',
   OwnedRepositoryChooseFile: 'Choose file',
   OwnedRepositoryRepositoryPath: 'Repository path',

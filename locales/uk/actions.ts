@@ -50,7 +50,7 @@ export default {
   SkillLibraryCreateOrUploadSkill: 'Створити або завантажити навичку',
   SkillLibraryCreateInChat: 'Створити в чаті',
   SkillLibraryLoadingSkills: 'Завантажуємо навички…',
-  SkillLibrarySkills2: 'навичок',
+  SkillLibrarySkills2: 'Навички: {name}',
   SkillLibraryNoMatchingSkillsTryAnotherSearch: 'Відповідних навичок немає. Спробуйте інший запит.',
   SkillLibraryNoCommunitySkillsHaveBeenPublished: 'Навичок спільноти ще не опубліковано.',
   SkillLibraryOpenSkill: 'Відкрити навичку',

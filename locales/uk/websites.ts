@@ -325,8 +325,8 @@ export default {
   OwnedRepositoryRestore: 'Відновити',
   OwnedRepositoryThisSavesTheSelectedFileAs:
     'Вибраний файл буде збережено як новий коміт. Попередня історія залишиться доступною.',
-  OwnedRepositoryAddA: 'Додати',
-  OwnedRepositoryFile: 'файл',
+  addContextFile: 'Додати файл контексту',
+  addSkillsFile: 'Додати файл навичок',
   OwnedRepositoryFilesCanBeUpTo8: 'Розмір файлу — до 8 МБ.',
   OwnedRepositoryChooseFile: 'Вибрати файл',
   OwnedRepositoryRepositoryPath: 'Шлях у репозиторії',

@@ -38,7 +38,7 @@ export function RepositoryUpload({ scope, snapshot, onClose, onSaved }: Reposito
 
   return (
     <Modal
-      title={`${t('websites.OwnedRepositoryAddA')} ${scope.kind} ${t('websites.OwnedRepositoryFile')}`}
+      title={t(scope.kind === 'skills' ? 'websites.addSkillsFile' : 'websites.addContextFile')}
       description={`${t(
         scope.kind === 'skills'
           ? 'websites.OwnedRepositoryUseThePackageIDFollowedBy'

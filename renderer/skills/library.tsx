@@ -185,7 +185,7 @@ function Explore({ library, query, disabled, onPreview, onInstall }: ExploreProp
   return groups.map(([name, skills]) => {
     const shown = skills.filter((skill) => matches(skill, query));
     return (
-      <Section key={name} title={`${name} ${t('actions.SkillLibrarySkills2')}`}>
+      <Section key={name} title={t('actions.SkillLibrarySkills2', { name })}>
         <ul className="action-rows">
           {shown.map((skill) => (
             <li key={skill.key}>
