@@ -27,6 +27,9 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
   let website: RealWebsite;
   beforeAll(async () => {
     website = await startRealWebsite();
+    // Its own jobs are long due. They run beside its first commands, and write back what they have read before.
+    const ended = `<?php while ( get_transient( 'doing_cron' ) ) { usleep( 100000 ); wp_cache_flush(); }`;
+    await done(website.run('wp eval-file -', ended));
   });
   afterAll(() => website?.close());
 
@@ -293,7 +296,7 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
         $wpdb->query( "ALTER TABLE wp_users ADD CONSTRAINT $quoted CHECK (user_pass > '')" );
       }`;
     await done(run('wp eval-file -', wayIn("array( 'neighbour' )")));
-    const honest = (list: string) => [...new Set(list.match(/\w+:[\w.]+(?= )/g))].sort();
+    const honest = (list: string) => [...new Set(list.match(/[a-z]\w*:[\w.]+(?= )/g))].sort();
     const before = honest(await done(run(listWaysIn)));
     await done(run('wp eval-file -', wayIn(names)));
     const found = await done(run(listWaysIn));
@@ -306,5 +309,24 @@ describe.skipIf(!hasRealWebsite)('the commands of the skill library', () => {
     expect(honest(await done(run(listWaysIn)))).toEqual(before);
     expect(before).toEqual(expect.arrayContaining(['event:neighbour', 'job:neighbour']));
     expect(await run('ls ran ~/ran')).toMatchObject({ output: '' });
+  });
+
+  test('remove a scheduled job also while others run, which write back what they have read', async () => {
+    const { run } = website;
+    const slow = `<?php add_action( 'slow_job', function () {
+      touch( ABSPATH . 'begun' );
+      sleep( 5 );
+      touch( ABSPATH . 'ended' );
+    } );`;
+    await done(run('mkdir -p wp-content/mu-plugins; cat >wp-content/mu-plugins/slow.php', slow));
+    const plan = `<?php delete_transient( 'doing_cron' );
+      foreach ( array( 'slow_job', 'evil_job' ) as $at => $job )
+        wp_schedule_event( time() - 9 + $at, 'hourly', $job );`;
+    await done(run('wp eval-file -', plan));
+    await done(run('wp option get home; until [ -e begun ]; do sleep 0.1; done'));
+    const remove = listWaysIn.replace(/(?=^\. trellane)/m, 'remove="job:evil_job"\n');
+    expect(await done(run(remove))).toContain('REMOVED job:evil_job');
+    await done(run('until [ -e ended ]; do sleep 0.1; done; sleep 1'));
+    expect(await done(run(listWaysIn))).not.toContain('job:evil_job');
   });
 });

@@ -15,6 +15,12 @@ $may  = function ( $given ) { // whatever a role or a person may do beyond readi
 
 // Whoever has broken in may have chosen a name that would run in a command. Such a one is removed by a number.
 $chosen = explode( " ", getenv( "remove" ) );
+if ( preg_grep( "/^(job|#)/", $chosen ) ) {
+	// A run of the jobs that are due writes back all that it has read before. Without its lock it ends with the present one, and the next begins a minute later.
+	set_transient( "doing_cron", sprintf( "%.22F", microtime( true ) ) );
+	sleep( 1 );
+	wp_cache_flush();
+}
 $way    = function ( $kind, $name, $remove, $with ) use ( $wpdb, $chosen, $line ) {
 	$way    = "$kind:$name";
 	$number = preg_match( "~^[\\w.:/-]+\$~D", $way ) ? "" : "#" . substr( md5( $way ), 0, 8 );
