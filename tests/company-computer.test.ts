@@ -10,7 +10,12 @@ import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts
 import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
 import { type RunningApp, startApp } from './support/app.ts';
 import { startCompanyNetwork } from './support/company-network.ts';
-import { applicationsFolder, packageMacApp, publishMacApp } from './support/mac-app.ts';
+import {
+  applicationsFolder,
+  installedVersion,
+  packageMacApp,
+  publishMacApp,
+} from './support/mac-app.ts';
 import {
   checkForUpdates,
   connectAiTool,
@@ -28,7 +33,7 @@ const updates = mkdtempSync(join(tmpdir(), 'releases-'));
 let cloud: TestCloud;
 let network: Awaited<ReturnType<typeof startCompanyNetwork>>;
 let server: Awaited<ReturnType<typeof serveExampleWebsites>> | undefined;
-let program: string;
+let bundle: string;
 let app: RunningApp;
 
 beforeAll(async () => {
@@ -42,7 +47,7 @@ beforeAll(async () => {
   execFileSync(process.execPath, ['scripts/ai-tools.mjs', join(home, '.local/bin')]);
   const { privateKey } = generateKeyPairSync('ed25519');
   const applications = applicationsFolder(join(home, 'Applications'));
-  ({ program } = bundlePlaces(packageMacApp(applications, '1.0.0', privateKey)));
+  bundle = packageMacApp(applications, '1.0.0', privateKey);
   publishMacApp(updates, packageMacApp(join(home, 'next'), '1.1.0', privateKey), '1.1.0');
 });
 afterAll(async () => {
@@ -55,7 +60,7 @@ afterAll(async () => {
 const start = (environment: Record<string, string> = {}) =>
   startApp({
     apiOrigin: network.origin,
-    program,
+    program: bundlePlaces(bundle).program,
     profile: app?.profile,
     environment: { HOME: home, ...network.environment, ...environment },
   });
@@ -102,6 +107,7 @@ test('behind a proxy that shows its own certificates, people sign in, converse, 
 
 test('where the keychain refuses, people work until the app quits, and read why', async () => {
   await app.stop();
+  await expect.poll(() => installedVersion(bundle)).toBe('1.1.0');
   app = await start({ TRELLANE_KEYCHAIN: 'refuses' });
   const readRefusal = async (sentence: string) => {
     await app.page.getByText(sentence).waitFor();

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { generateKeyPairSync, type KeyObject } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -10,7 +10,12 @@ import { seedExample } from '../cloud/seed/index.ts';
 import { PASSWORD, startTestCloud, type TestCloud } from '../cloud/test-cloud.ts';
 import { bundlePlaces } from '../stand-ins/mac-app/bundle.ts';
 import { type RunningApp, startApp } from './support/app.ts';
-import { applicationsFolder, packageMacApp, publishMacApp } from './support/mac-app.ts';
+import {
+  applicationsFolder,
+  installedVersion,
+  packageMacApp,
+  publishMacApp,
+} from './support/mac-app.ts';
 import {
   checkForUpdates,
   connectAiTool,
@@ -62,8 +67,7 @@ function release(version: string, signer = key) {
   rmSync(place, { recursive: true });
 }
 
-const installed = () =>
-  JSON.parse(readFileSync(join(bundlePlaces(bundle).app, 'package.json'), 'utf8')).version;
+const installed = () => installedVersion(bundle);
 
 const openSettings = () => openUpdates(app.page);
 const checkNow = () => checkForUpdates(app.page);

@@ -2,6 +2,7 @@ import { createHash, createPublicKey, type KeyObject } from 'node:crypto';
 import {
   chmodSync,
   cpSync,
+  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -68,6 +69,12 @@ export function packageMacApp(folder: string, version: string, key: KeyObject): 
   cpSync(join(root, 'dist/mac-app/ship-it.js'), installer);
   signBundle(bundle, key, createPublicKey(key));
   return bundle;
+}
+
+/** Nothing while the system's installer puts the next version in its place: then nobody can start it. */
+export function installedVersion(bundle: string): string | undefined {
+  const { app } = bundlePlaces(bundle);
+  if (existsSync(app)) return JSON.parse(readFileSync(join(app, 'package.json'), 'utf8')).version;
 }
 
 /** Where an app lies before it is started: what it shares with this folder's packages is found from there. */
