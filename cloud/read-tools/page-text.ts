@@ -60,14 +60,13 @@ export function forSearchEngines(text: string, { origin }: URL) {
   return { tags, structured: [...structured].map(sayingsOf), words: first, filler };
 }
 
-/** Structured data with all that it says, but for how its parts are joined. */
+/** What says nothing about the page. References stay, or what they name would seem to be missing. */
+const UNSAID =
+  /^(@context|potentialAction|isPartOf|mainEntityOfPage|inLanguage|contentUrl|caption|width|height)$/;
+
 function sayingsOf(data: string): unknown {
   try {
-    return JSON.parse(data, (key, value) => {
-      if (/^(@context|@id|potentialAction)$/.test(key)) return undefined;
-      const { '@type': type, url } = Object(value);
-      return type === 'ImageObject' ? url : value;
-    });
+    return JSON.parse(data, (key, value) => (UNSAID.test(key) ? undefined : value));
   } catch {
     return `This can’t be parsed: ${beginningOf(data, FIRST_WORDS)}`;
   }

@@ -33,9 +33,7 @@ export const websiteHttp = tool({
     forSearch: z
       .boolean()
       .default(false)
-      .describe(
-        'Instead of its whole text, what search engines go by, and how its words begin: a tenth to read.',
-      ),
+      .describe('Instead of its whole text, what search engines go by, and how its words begin.'),
   }),
   async read(place, { path, pastPassword, ...wanted }) {
     const own = await originOf(place);
