@@ -41,6 +41,7 @@ async function read(
     signal,
   });
   asked.end();
-  const [answer] = await once(asked, 'response');
+  // One that would rather talk in another way sends no response, and no error.
+  const [answer] = await once(asked, 'response', { signal });
   return answer;
 }

@@ -44,7 +44,7 @@ export const localWordPressRequest = (
   withTimeLimit(15_000, signal, async (ending) => {
     const headers = { host, 'x-trellane-probe': token };
     const options = { host: '127.0.0.1', port, path, headers, agent: false, signal: ending };
-    const [answer]: IncomingMessage[] = await once(get(options), 'response');
+    const [answer]: IncomingMessage[] = await once(get(options), 'response', { signal: ending });
     if (!answer) throw new Error('The page has no answer.');
     const chunks: Uint8Array[] = [];
     let length = 0;
@@ -107,7 +107,7 @@ const isGoodPage = ({ status, type, text }: PageAnswer) =>
 export async function checkLoginPage(source: PageSource): Promise<void> {
   const { text, guard } = await wordPressPage(source, '/wp-login.php');
   const hasInput = (name: string) =>
-    new RegExp(`<input\\b[^>]*\\sname=(["'])${name}\\1`, 'i').test(text);
+    new RegExp(`<input\\b[^<>]*\\sname=(["'])${name}\\1`, 'i').test(text);
   if (!hasInput('log') || !hasInput('pwd')) throw new Error('The page has no form to sign in.');
   if (guard !== source.token) throw new UnguardedWebsite();
 }
