@@ -11,7 +11,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { modesOf } from '../../shared/file-modes.ts';
 import { ExportFault } from './fault.ts';
-import type { WebsiteTree } from './website-files.ts';
+import { TOO_MANY, type WebsiteTree } from './website-files.ts';
 
 // An export on the service's disk. The content of all files lies in one, one after another, and each page of the
 // inventory in a file of its own, so that no request has to read more than it answers.
@@ -98,7 +98,7 @@ export async function saveInventory(folder: string, tree: WebsiteTree) {
   }));
   const folders = [...tree.folders];
   if (files.length > MOST_COPY_FILES || folders.length > MOST_COPY_FOLDERS)
-    throw new ExportFault('The website has more files or folders than a copy can hold.');
+    throw new ExportFault(TOO_MANY);
   return {
     files: files.length,
     fileBytes: files.reduce((sum, { bytes }) => sum + bytes, 0),
