@@ -9,6 +9,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { Backlog } from './backlog.ts';
 import { graceOf, putsBack } from './commands.ts';
+import { closeChannel } from './connections.ts';
 import { LONGEST_SLEEP } from './live-access.ts';
 
 type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;
@@ -282,7 +283,7 @@ export class RemoteChannel {
     if (this.#ending) return;
     // Closed before, its input would end, and half a file look whole.
     await this.#owner.signal('KILL');
-    this.#remote?.close();
+    if (this.#remote) closeChannel(this.#remote);
   }
 
   #answerPing(count: Buffer) {

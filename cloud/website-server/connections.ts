@@ -183,6 +183,15 @@ const end = (client: Promise<Client>) =>
     () => {},
   );
 
+const LAST_WORDS = 3000;
+
+/** Ends a channel, also where its server never says that it is over: whoever waits for that would hold up others. */
+export function closeChannel(channel: ClientChannel) {
+  channel.close();
+  const over = () => [channel, channel.stderr].map((stream) => stream.emit('close'));
+  setTimeout(over, LAST_WORDS).unref();
+}
+
 /** A server drops some of many connections that come at one moment. So many milliseconds later they come again. */
 const AFTER_DROPS = [100, 300, 1000];
 export class Dropped extends NothingStarted {

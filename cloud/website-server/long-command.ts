@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import { commandOf, signalCommand } from './commands.ts';
-import type { ServerConnections } from './connections.ts';
+import { closeChannel, type ServerConnections } from './connections.ts';
 import type { ServerPlace } from './place.ts';
 import { collected } from './words.ts';
 
@@ -42,7 +42,7 @@ export async function runLong(
   const stop = () => {
     isStopped = true;
     void connections.run(signIn, signalCommand(id, 'TERM')).catch(() => {});
-    channel.close();
+    closeChannel(channel);
     // Nobody may read the rest, and it ends only after that.
     channel.resume();
   };

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ClientChannel } from 'ssh2';
 import { commandOf, graceOf, putsBack, signalCommand } from './commands.ts';
-import { NothingStarted, type ServerConnections } from './connections.ts';
+import { closeChannel, NothingStarted, type ServerConnections } from './connections.ts';
 import type { ServerPlace } from './place.ts';
 import { collected } from './words.ts';
 
@@ -47,7 +47,7 @@ export async function runShort(
   let killing: NodeJS.Timeout | undefined;
   const kill = () => {
     void signalled('KILL');
-    channel.close();
+    closeChannel(channel);
   };
   const end = (why: string) => {
     if (ended) return;
