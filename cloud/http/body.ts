@@ -1,6 +1,6 @@
 import { Refusal } from './refusal.ts';
 
-const tooLarge = () => new Refusal(413, 'This request is larger than Trellane accepts.');
+export const tooLarge = () => new Refusal(413, 'This request is larger than Trellane accepts.');
 
 /** The JSON body of a request; nothing when it has none. Stops reading at the limit. */
 export async function readJson(request: Request, maxBytes: number): Promise<unknown> {

@@ -40,6 +40,20 @@ test('every address of the web page answers the page, with its policy as a heade
   }
 });
 
+test.each([
+  ...['/github/authorize', '/connector-sign-in', '/github/me/site/settings/access'],
+  ...['/usage-analytics', '/api/auth/sign-in/email', '/api/invites/preview'],
+])('a stranger who sends %s a form without end is read no further', async (path) => {
+  const endless = new ReadableStream({
+    pull: (controller) => controller.enqueue(Buffer.alloc(64 * 1024, 'a=b&')),
+  });
+  const headers = { 'Content-Type': 'application/json' };
+  if (!path.startsWith('/api/')) headers['Content-Type'] = 'application/x-www-form-urlencoded';
+  const sent = { method: 'POST', headers, body: endless, duplex: 'half' } as RequestInit;
+  const response = await fetch(cloud.origin + path, sent);
+  expect(response.status).toBe(413);
+});
+
 test('a release is there from the moment its files are, and gone with them', async () => {
   const policy = '/updates/releases.json';
   expect((await get(policy)).status).toBe(404);

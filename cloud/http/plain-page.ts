@@ -1,5 +1,7 @@
 import type { MiddlewareHandler } from 'hono';
+import { bodyLimit } from 'hono/body-limit';
 import { html } from 'hono/html';
+import { tooLarge } from './body.ts';
 
 /** A page of the service itself, for a browser that may know nothing of Trellane. */
 export const plainPage = (title: string, content: ReturnType<typeof html>) =>
@@ -19,6 +21,14 @@ export const plainPage = (title: string, content: ReturnType<typeof html>) =>
       ${content}
     </html>`;
 
+/** Whoever sends a form may be nobody, and to read a long one takes the service from everybody. */
+const formLimit = bodyLimit({
+  maxSize: 64 * 1024,
+  onError() {
+    throw tooLarge();
+  },
+});
+
 /** For the address of such a page: nothing foreign runs in it, and nobody keeps it. */
 export const protectedPage: MiddlewareHandler = async (context, next) => {
   context.header(
@@ -26,5 +36,5 @@ export const protectedPage: MiddlewareHandler = async (context, next) => {
     "default-src 'none'; style-src 'unsafe-inline'; form-action 'self'; frame-ancestors 'none'",
   );
   context.header('Cache-Control', 'no-store');
-  await next();
+  await formLimit(context, next);
 };
