@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { git, prepareFolder } from './git.ts';
+import { git, gitWith, prepareFolder } from './git.ts';
 import { repositoryIn } from './repository.ts';
 
 /** An empty repository. */
@@ -49,4 +49,19 @@ test('a new file is in nobody’s way where both sides have removed one that was
     expect(await repository.changedBetween(ours, tree)).toEqual(['notes.md']);
   }
   expect((await repository.join({ ours: changed, theirs })).conflicts).toEqual(['old.css']);
+});
+
+test('a file that has changed with each of many commits holds up nobody', async () => {
+  const { folder, repository } = await newRepository();
+  const commits = Array.from({ length: 15_000 }, (_, at) => {
+    const text = `${at}`;
+    return `commit refs/heads/main\ncommitter Robin <robin@studio.example> ${at} +0000\ndata 0\nM 644 inline version.txt\ndata ${text.length}\n${text}\n`;
+  });
+  await gitWith(folder, commits.join(''), 'fast-import', '--quiet');
+  const head = (await repository.headOf('main')) ?? '';
+  const begun = performance.now();
+  const { 'version.txt': versions } = await repository.versionsIn({ of: [head] });
+  // With that of before the first one.
+  expect(versions).toHaveLength(15_001);
+  expect(performance.now() - begun).toBeLessThan(4000);
 });

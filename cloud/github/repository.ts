@@ -313,10 +313,10 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
       // It compares every change with every path, and is quicker with all of them.
       const asked = paths.length > MOST_PATHS ? [] : paths;
       const listed = await git(folder, ...order, ...range, '--', ...asked);
-      const made: Record<string, string[]> = {};
+      const made = new Map<string, Set<string>>();
       for (const [, before = '', after = '', path = ''] of listed.matchAll(RAW_CHANGE))
-        made[path] = [...new Set([...(made[path] ?? []), before, after])];
-      return made;
+        made.set(path, (made.get(path) ?? new Set()).add(before).add(after));
+      return Object.fromEntries([...made].map(([path, versions]) => [path, [...versions]]));
     },
 
     async parentOf(commit) {
