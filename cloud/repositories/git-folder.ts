@@ -89,10 +89,14 @@ export class GitFolder {
     const folders = new Map<string, RepositoryFile[]>();
     const entries: { name: string; mode: string; oid: string }[] = [];
     for (const file of files) {
-      const [name = '', ...rest] = file.path.slice(prefix.length).split('/');
-      if (!rest.length)
+      // All files of a deep folder come by here once for each step there.
+      const end = file.path.indexOf('/', prefix.length);
+      const name = file.path.slice(prefix.length, end < 0 ? undefined : end);
+      const inner = folders.get(name);
+      if (end < 0)
         entries.push({ name, mode: file.executable ? '100755' : '100644', oid: file.oid });
-      else folders.set(name, [...(folders.get(name) ?? []), file]);
+      else if (inner) inner.push(file);
+      else folders.set(name, [file]);
     }
     for (const [name, inner] of folders)
       entries.push({

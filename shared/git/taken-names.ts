@@ -5,17 +5,18 @@
 export function createTakenNames(paths: Iterable<string> = []) {
   const kinds = new Map<string, string>();
   const take = (path: string): boolean => {
-    const steps = path.split('/');
-    const own = steps.map((_, index) => {
-      const name = steps.slice(0, index + 1).join('/');
-      return { name: name.toLowerCase(), kind: `${index + 1 < steps.length ? 'in ' : ''}${name}` };
-    });
-    const isFree = own.every(({ name, kind }, index) => {
+    const own: [name: string, kind: string][] = [];
+    for (let way = path; way; way = way.slice(0, Math.max(way.lastIndexOf('/'), 0))) {
+      const isFolder = way !== path;
+      const [name, kind] = [way.toLowerCase(), `${isFolder ? 'in ' : ''}${way}`];
       const known = kinds.get(name);
-      return known === undefined || (known === kind && index + 1 < steps.length);
-    });
-    if (isFree) for (const { name, kind } of own) kinds.set(name, kind);
-    return isFree;
+      if (known !== undefined && !(isFolder && known === kind)) return false;
+      // Whatever a known folder lies in is known with it.
+      if (known) break;
+      own.push([name, kind]);
+    }
+    for (const [name, kind] of own) kinds.set(name, kind);
+    return true;
   };
   for (const path of paths) take(path);
   return take;
