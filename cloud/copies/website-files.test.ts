@@ -47,15 +47,17 @@ test('names without end are refused before they take all memory', async () => {
   await expect(read(folders()).done).rejects.toThrow('more files or folders than a copy can hold');
   // Two spellings of one name are none of that.
   const { tree, done } = read([
-    ...['./A.php', './a.php', './B/', './B/x', './b/', './c'].map((path) =>
+    ...['./A.php', './a.php', './B/', './B/x', './b/', './D/', './d/', './c'].map((path) =>
       entry(path, path.endsWith('/') ? 'Directory' : 'File'),
     ),
     Buffer.alloc(1024),
   ]);
   await done;
   expect([...tree.files.keys()]).toEqual(['a.php', 'c']);
+  expect([...tree.folders]).toEqual(['b', 'd']);
   expect([...tree.unread]).toEqual([
     ['A.php', 1],
     ['B', 1],
+    ['D', 0],
   ]);
 });

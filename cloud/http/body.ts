@@ -21,5 +21,8 @@ export async function readJson(request: Request, maxBytes: number): Promise<unkn
 }
 
 /** The database holds neither NUL nor half a surrogate pair, as a text cut after so many units may end in. */
+export const storableText = (text: string) =>
+  text.replace(/\0/g, '').replace(/\p{Surrogate}/gu, '\ufffd');
+
 const storable = (_: string, value: unknown) =>
-  typeof value === 'string' ? value.replace(/\0/g, '').replace(/\p{Surrogate}/gu, '\ufffd') : value;
+  typeof value === 'string' ? storableText(value) : value;

@@ -45,6 +45,7 @@ interface Connection {
 /** Servers commonly allow ten on one connection. */
 const MOST_CHANNELS = 8;
 const IDLE = 60_000;
+const LONGEST_ORDER = 10_000;
 
 /** What the library says when a request never reached the server. */
 const NO_CHANNEL = /^(Not connected|No response from server|\(SSH\) Channel open failure)/;
@@ -84,6 +85,15 @@ export class ServerConnections {
         done(error, channel);
       });
     });
+  }
+
+  /** Runs a short command that has nothing to say. Unread, it would hold its connection for ever, as an endless greeting does. */
+  async order(server: ServerSignIn, command: string): Promise<void> {
+    const channel = await this.run(server, command);
+    const close = () => closeChannel(channel);
+    const timer = setTimeout(close, LONGEST_ORDER).unref();
+    channel.on('close', () => clearTimeout(timer)).on('data', close);
+    channel.stderr.resume();
   }
 
   fileTransfer(server: ServerSignIn): Promise<ClientChannel> {

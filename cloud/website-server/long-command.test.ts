@@ -19,7 +19,7 @@ test('a command that never answers is ended on its server after its limit', asyn
     ran.push(command);
     return channel;
   };
-  const connections = { run } as unknown as ServerConnections;
+  const connections = { run, order: run } as unknown as ServerConnections;
   const place = { signIn: {}, folder: '.', php: '' } as Parameters<typeof runLong>[1];
   const { signal } = new AbortController();
   const order = { command: 'wp eval "sleep( 4000 );"', signal, limit: 50 };

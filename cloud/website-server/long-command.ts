@@ -41,7 +41,7 @@ export async function runLong(
   let isStopped = false;
   const stop = () => {
     isStopped = true;
-    void connections.run(signIn, signalCommand(id, 'TERM')).catch(() => {});
+    void connections.order(signIn, signalCommand(id, 'TERM')).catch(() => {});
     closeChannel(channel);
     // Nobody may read the rest, and it ends only after that.
     channel.resume();

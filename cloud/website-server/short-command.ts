@@ -43,7 +43,7 @@ export async function runShort(
   channel.stderr.on('data', stderr.add);
   let ended = '';
   const signalled = (name: string) =>
-    connections.run(signIn, signalCommand(id, name)).catch(() => {});
+    connections.order(signIn, signalCommand(id, name)).catch(() => {});
   let killing: NodeJS.Timeout | undefined;
   const kill = () => {
     void signalled('KILL');

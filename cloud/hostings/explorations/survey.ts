@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { ExplorationStep } from '../../../shared/cloud/index.ts';
 import { parsedJson } from '../../../shared/parsed.ts';
+import { storableText } from '../../http/body.ts';
 import type { Services } from '../../http/route.ts';
 import { quoted, reasonIn, type ServerSignIn } from '../../website-server/index.ts';
 import program from './survey.py?raw';
@@ -8,28 +9,30 @@ import program from './survey.py?raw';
 /** The desktop waits 20 seconds for the answer. */
 const LIMIT = 12_000;
 
+const text = z.string().transform(storableText);
+
 /** What a web server answers for, as its configuration says. */
 const route = z.object({
-  family: z.string(),
-  configFile: z.string(),
-  names: z.array(z.string()),
+  family: text,
+  configFile: text,
+  names: z.array(text),
   /** Nothing when it leads to no folder that can be read. */
-  root: z.string().nullable(),
-  ports: z.array(z.number()),
+  root: text.nullable(),
+  ports: z.array(z.number().int().min(0).max(65_535)),
   secure: z.boolean(),
-  markers: z.array(z.string()),
+  markers: z.array(text),
 });
 export type Route = z.infer<typeof route>;
 
 const folder = z.object({
-  home: z.string(),
-  path: z.string(),
-  markers: z.array(z.string()),
-  folders: z.array(z.string()),
+  home: text,
+  path: text,
+  markers: z.array(text),
+  folders: z.array(text),
 });
 export type Folder = z.infer<typeof folder>;
 
-const notices = z.array(z.string());
+const notices = z.array(text);
 const survey = z.union([
   folder.extend({ notices }),
   z.object({ routes: z.array(route), notices }),
