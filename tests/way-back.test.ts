@@ -267,6 +267,8 @@ test('what nobody could read for the backup stays as it is, and nothing else', (
       'uploads/2009/a.jpg',
       'uploads/bread.jpg',
       'uploads/caf\xe9.jpg',
+      // The database still names it.
+      'uploads/new.jpg',
     ].map((path) => `${content}/${path}`),
   ]);
   const [, undo = ''] = /(replaced-\S+)\.$/m.exec(said) ?? [];

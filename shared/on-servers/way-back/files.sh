@@ -75,3 +75,14 @@ settle() {
   [ ${#waiting[@]} = 0 ] || mv -t "$common" -- "${waiting[@]}" || return
   waiting=()
 }
+
+# Where only a part comes back, the database stays, with all that names the pictures and files that people have sent since. What
+# could run, or pretend to be a page, is none of them. FOLDER THAT COMES, FOLDER THERE
+keep_uploads() {
+  local uploads="*/uploads/*"
+  case ${2#"$to"}/ in */uploads/*) uploads="*" ;; esac
+  [ -d "$1" ] && { cd "$2" 2>/dev/null && find . -type f -path "$uploads" ! -path "*/.*" ! -iname "*.ph*" ! -iname "*.htm*" ! -iname "*.js" ! -iname "*.svg"; } |
+    LC_ALL=C sort | LC_ALL=C comm -23 - <(cd "$1" && find . -type f | LC_ALL=C sort) | grep -a . >"$new/uploads" || return 0
+  tar -cf - -C "$2" --no-recursion --verbatim-files-from -T "$new/uploads" | tar -xpf - -C "$1"
+  echo "$(wc -l <"$new/uploads") files that have come into the uploads since the backup stay there."
+}

@@ -110,6 +110,7 @@ restore() {
     receipt arrival || stop
     [ ! "$only" ] || ! is_elsewhere || leave_cache
     target=$(cat "$new/target")
+    [ ! "$only" ] || { echo "$new/website/$only	$target"; cat "$new/come"; } | while IFS="	" read -r former place; do keep_uploads "$former" "$place"; done
     { own_parts "$new/website" | LC_ALL=C sort -r; } | while IFS= read -r place; do
       printf "%s\t%s\n" "$new/website/$place" "$target${place#"$only"}"
     done >>"$new/come"
