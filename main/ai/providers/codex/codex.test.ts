@@ -2,6 +2,7 @@ import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import type { ProviderSessions } from '../sessions.ts';
 import {
   codexArguments,
   inheritedByShells,
@@ -18,6 +19,7 @@ import { signInPage } from './sign-in.ts';
 import { codexStatus } from './status.ts';
 import { startThread } from './thread.ts';
 import { codexTokenCounter } from './token-counter.ts';
+import { CodexTurn } from './turn.ts';
 
 test('a restricted run gets its settings on the command line, and its tools when it has some', () => {
   expect(codexArguments({ project: true, native: true })).toEqual(['app-server', '--stdio']);
@@ -91,6 +93,20 @@ test('a Codex that does not say what it has read works, but not where that matte
   await expect(startThread(connection, options, 'isolated', 'm')).rejects.toThrow(
     'Codex loaded your own instructions',
   );
+});
+
+test('a person reads what a step would do also where Codex asks before the app knows the turn', async () => {
+  const connection = {} as CodexConnection;
+  const onInteraction = vi.fn(async () => ({ decision: 'accept' }));
+  const { signal } = new AbortController();
+  const selection = { provider: 'codex', model: 'm' } as const;
+  const options = { selection, cwd: '/work', prompt: '', signal, onEvent() {}, onInteraction };
+  const sessions = {} as ProviderSessions;
+  new CodexTurn({ connection, options, kind: 'native', sessions, thread: undefined });
+  const item = { id: 'edit', type: 'fileChange', changes: [{ path: 'notes.txt', diff: '+Rye' }] };
+  connection.onNotification?.('item/started', { item });
+  await connection.onRequest?.('item/fileChange/requestApproval', { itemId: 'edit' });
+  expect(onInteraction.mock.lastCall).toMatchObject([expect.any(String), { item }]);
 });
 
 test('only this turn’s tokens count, cached ones apart, and each total is told once', () => {

@@ -178,6 +178,10 @@ export class CodexTurn {
   }
 
   #read(method: string, params: JsonObject) {
+    const { item } = params;
+    // Requests can come in that piece, too, and wait for nothing.
+    if (isObject(item) && method === 'item/started') this.#steps.set(item.id, item);
+    if (isObject(item) && method === 'item/completed') this.#steps.delete(item.id);
     if (!this.#id) {
       this.#early.push([method, params]);
       return;
@@ -186,11 +190,8 @@ export class CodexTurn {
     if (this.#over || params.threadId !== this.thread?.id) return;
     this.#idle?.touch();
     this.#output.read(method, params, this.#id);
-    const { item } = params;
-    if (isObject(item) && method === 'item/started') this.#steps.set(item.id, item);
-    if (isObject(item) && method === 'item/completed') this.#steps.delete(item.id);
     if (method === 'item/started' && this.#kind === 'restricted') {
-      const kind = unsupportedItem(params.item, this.#options.tools !== undefined);
+      const kind = unsupportedItem(item, this.#options.tools !== undefined);
       if (kind)
         this.#fail(`Codex stopped after an unsupported event (${kind}). Your progress is saved.`);
     }
