@@ -235,4 +235,23 @@ describe('the scripts for a website’s own login', () => {
       ...['website: /home/two/site', 'other: /home/two/site', ''],
     ]);
   });
+
+  test.runIf(mayTry)('run nothing that the name of somebody else’s folder says', () => {
+    const copy = mkdtempSync(join(tmpdir(), 'system-'));
+    const steps = `set -e
+    cp -a /etc ${copy}/etc; mkdir ${copy}/home
+    mount --bind ${copy}/etc /etc; mount --bind ${copy}/home /home
+    for name in one two; do useradd --no-create-home $name; mkdir /home/$name; done
+    for name in site staging; do
+      mkdir -p /home/one/$name/wp-includes
+      touch /home/one/$name/wp-includes/version.php /home/one/$name/wp-config.php
+    done
+    chown -R one: /home/one; cd /home/two
+    named=$(printf 'a\\n-csh ')/home/two/run
+    mkdir -p "$named"; touch "$named/index.php"; ln -s "$named" public_html
+    echo 'id -un >/home/one/ran' >run
+    sh -s -- /home/one/site --staging=/home/one/staging <${scripts}/facts.sh | grep administrator
+    ls /home/one`;
+    expect(onServer(steps).stdout).toBe('administrator: no\nsite\nstaging\n');
+  });
 });

@@ -56,6 +56,7 @@ homes=$(awk -F: "\$3 >= 500 && \$6 != \"/\" { print \$6 }" /etc/passwd | sort -u
 within=$(printf "%s\n" "$homes" | while IFS= read -r home; do
   case $folder in ("$home"/*) printf "%s\n" "${folder#"$home"/}" ;; esac
 done)
+# A folder of somebody else may have a name of two lines, whose second one would be an option of su.
 {
   for other in "$@"; do
     if reads "$other" || ls "$other/." >/dev/null 2>&1; then printf "%s\n" "$other"; fi
@@ -74,7 +75,7 @@ done)
       if reads "$home/$name"; then printf "%s\n" "$home/$name"; fi
     done
   done
-} | while IFS= read -r found; do (cd "$found" 2>/dev/null && pwd -P) || true; done | sort -u |
+} | while IFS= read -r found; do (cd "$found" 2>/dev/null && pwd -P) || true; done | grep "^/" | sort -u |
   while IFS= read -r other; do
     home=$(home_of "$other")
     # Its own settings may read what lies right above them, where no WordPress is.
