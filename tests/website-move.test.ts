@@ -343,7 +343,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
         WHERE meta_key = 'wp_capabilities' AND user_id = (SELECT ID FROM wp_users WHERE user_login = 'quiet');
       ALTER TABLE wp_users DROP user_pass, ADD user_pass VARCHAR(255) AS (MD5('known'));
       ALTER TABLE wp_users ADD CONSTRAINT keep_out CHECK (user_login <> 'robin' OR user_activation_key <> '');
-      CREATE VIEW wp_shown AS SELECT ID FROM wp_posts;
+      CREATE VIEW \`wp_shown it's\` AS SELECT ID FROM wp_posts;
       CREATE TABLE wp_jobs (id INT, hook VARCHAR(99));
       INSERT INTO wp_jobs VALUES (1, 'open_door'), (2, 'open_door');
       CREATE TABLE wp_films (id INT, code VARBINARY(99));
@@ -406,7 +406,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     await done(second.run('touch trellane-move/received/unasked.php'));
     expect(await second.run(withValues(fetchData, values))).toMatchObject({
       code: 0,
-      output: expect.stringMatching(/^6 files[\s\S]*left behind, too: wp_shown\./m),
+      output: expect.stringMatching(/^6 files[\s\S]*left behind, too: wp_shown it's\./m),
     });
     expect(await done(first.run('cat ~/trellane-move/data.sql'))).toBe('neighbour');
     expect(await done(first.run('find ~/trellane-move -name "[0-9]*.sql"'))).toBe('');

@@ -6,7 +6,8 @@ site "bash <<\"END\"
 . trellane/other-tables.sh
 END
 " >"$destination/source-other-tables.txt"
-others=$(cat "$destination/source-other-tables.txt")
+# For the shell there, which would run what stands in a name.
+others=$(sed "s/[\\\"\$\`]/\\\\&/g" "$destination/source-other-tables.txt")
 site "wp db query \"SHOW TABLES\" --skip-column-names --table 2>/dev/null ||
   wp db tables --all-tables --skip-plugins --skip-themes" >"$destination/source-tables.txt" &&
   site "others=\"$others\" bash <<\"END\"

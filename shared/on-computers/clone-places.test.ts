@@ -9,6 +9,8 @@ const SERVER = `#!/bin/sh
 case $* in
   *trellane/places.sh*) printf "elsewhere\\t$PLACE\\t$PWD/file\\nwebsite\\t\\t/site\\n" ;;
   *trellane/links.sh*) sh -c "\${5%%&&*}"; printf "$LINK\\t$PWD/file\\n" ;;
+  *other-tables.sh*) printf "$TABLE" ;;
+  *"SHOW TABLES"*) ;;
   *"tar --no-recursion"*) cat >/dev/null; cd "$SENT" && find . ! -type d | tar -cf - -T - ;;
   *) shift 3; [ "$1" != -- ] || shift; exec sh -c "$*" ;;
 esac`;
@@ -30,6 +32,7 @@ test.skipIf(spawnSync('rsync', ['--version']).error).each<[string, ...[string, S
     ['clone-links.sh', { SENT: 'file', LINK: 'other\\t./$(touch .ssh/a)' }],
     ['clone-list.sh', {}],
   ],
+  ['a command in the name of a table', ['clone-database.sh', { TABLE: '$(touch .ssh/a)' }]],
 ])('a website’s server reaches nothing outside of its clone by %s', (_, ...steps) => {
   const computer = mkdtempSync(join(tmpdir(), 'computer-'));
   const at = (...path: string[]) => join(computer, ...path);

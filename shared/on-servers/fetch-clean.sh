@@ -48,7 +48,7 @@ fetch() {
   ! former "mysqldump --help" 2>/dev/null | grep gtid-purged >/dev/null || options=--set-gtid-purged=OFF
   # By a file: whatever else the website prints there stays out of the data.
   (umask 077 && former "umask 077 && data=~/trellane-move/\$\$.sql && trap \"rm -f \$data\" EXIT &&
-    wp db export \$data --single-transaction --quick --skip-triggers --default-character-set=utf8mb4 ${options-} ${others:+--exclude_tables=$others} >&2 && cat \$data" >new.sql)
+    wp db export \$data --single-transaction --quick --skip-triggers --default-character-set=utf8mb4 ${options-} ${others:+--exclude_tables=$(printf %q "$others")} >&2 && cat \$data" >new.sql)
   # As data alone: the client would also run commands that stand in it, and read files of this server.
   (cd "$to" && LC_ALL=C sed "$(wp db query "$NEWEST_COLLATION" | known_collations)" | wp db import - --binary-mode --local-infile=OFF) <new.sql
   # No plugin reads it before it is clean: some run the PHP that they find there. So nothing here loads WordPress.
