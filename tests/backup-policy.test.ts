@@ -57,7 +57,7 @@ beforeEach(() => {
       'config get DB_NAME') [ ! "$UNREADABLE" ] && echo "\${DB_NAME:-shop}" ;;
       'config get table_prefix') echo "\${PREFIX:-wp_}" ;;
       'db export - --single-transaction --quick'*) case "$6" in --exclude*) echo "$6" ;; *) echo ;; esac >"$HOME/left-out"; eval "\${EXPORT:-echo Hello; echo '-- Dump'}" ;;
-      'db import -') cat > "$HOME/imported.sql" ;;
+      'db import - --binary-mode --local-infile=OFF') cat > "$HOME/imported.sql" ;;
       'cache flush --skip-plugins --skip-themes') [ -s "$HOME/imported.sql" ] && echo 'The cache is empty.' ;;
       *) exit 64 ;;
     esac && case "$1 $LATE" in 'config '?*) echo "$LATE" ;; esac`,

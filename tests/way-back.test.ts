@@ -722,7 +722,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
 
     await website.wp(
       'db query',
-      "CREATE TABLE sale (id INT); DROP FUNCTION twice; UPDATE wp_options SET option_value = 'x' WHERE option_name = 'blogname'",
+      "CREATE TRIGGER `a``\\! touch ~/ran #` BEFORE INSERT ON wp_links FOR EACH ROW SET @a = 1; CREATE TABLE sale (id INT); DROP FUNCTION twice; UPDATE wp_options SET option_value = 'x' WHERE option_name = 'blogname'",
     );
     await done(
       website.run(
@@ -742,6 +742,7 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     writeFileSync(program, wp);
     await done(website.run('rm ~/emptied'));
     expect(await website.facts()).toBe(before);
+    expect(existsSync(join(website.home, 'ran'))).toBe(false);
     expect(readdirSync(website.siteFolder)).not.toContain('sale.php');
     const [place, words] = [join(website.home, 'shared/recipes'), '../shared/recipes'];
     for (const [name, way] of Object.entries({

@@ -7,10 +7,10 @@ remove() {
   rm -rf "$@" || echo "Not all of $* could be removed." >&2
 }
 
-# With a login of its own, as the website’s settings come and go.
+# With a login of its own, as the website’s settings come and go. No name in a database may run a command here.
 sql() {
   "$(command -v mariadb || command -v mysql)" --defaults-file="$login" --default-character-set=utf8mb4 --batch --raw \
-    --skip-column-names --init-command="SET sql_mode = 0, foreign_key_checks = 0" "$@"
+    --binary-mode --local-infile=0 --skip-column-names --init-command="SET sql_mode = 0, foreign_key_checks = 0" "$@"
 }
 
 # Removes what was replaced, and its tables. FOLDER

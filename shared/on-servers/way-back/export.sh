@@ -18,7 +18,7 @@ import() {
   LC_ALL=C sed -e "$(sql -e "$NEWEST_COLLATION" | known_collations)" -e "/^\(CREATE\|\/[*]!\)/s/DEFINER=\`[^\`]*\`@\`[^\`]*\`//" \
     -e "/^\(CREATE .*\|\/[*]![0-9]* \)VIEW /{s/\`${exported:- }\`[.]\(\`[^\`]*\`[.(]\)/\1/g;s/\(\(from\|join\) (*\)\`${exported:- }\`[.]/\1/gI}" \
     -e "s/^SET @@\(GLOBAL[.]GTID_PURGED\|SESSION[.]SQL_LOG_BIN\) *=/SET @unused =/" |
-    sql --binary-mode --local-infile=0 "$@"
+    sql "$@"
 }
 
 # The names of an export’s tables, or all of it but the tables in a list. [LIST]

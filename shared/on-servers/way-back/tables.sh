@@ -8,7 +8,11 @@ rename_tables() {
 
 # Constraints and triggers have names that a database knows only once, so tables that are set aside lose theirs.
 of_tables() {
-  { printf "SET @these = \"%s\", group_concat_max_len = 1000000;\n" "$(cut -f 1 "$kept/tables" | paste -sd , -)"; cat; } | sql
+  {
+    printf "SET @these = \"%s\", group_concat_max_len = 1000000;\n" "$(cut -f 1 "$kept/tables" | paste -sd , -)"
+    # A burglar may have given them names that end before their end.
+    sed "s/\`\", \([a-z_.]*\), \"\`/\`\", REPLACE(\1, \"\`\", \"\`\`\"), \"\`/g"
+  } | sql
 }
 set_tables_aside() {
   of_tables <<"SQL" >"$kept/definitions.sql"
