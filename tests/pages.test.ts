@@ -19,12 +19,15 @@ const SECTIONS = [
   'contact',
 ];
 
+const USUAL = { width: 1240, height: 560 };
+const SMALLEST = { width: 760, height: 560 };
+
 let example: Example;
 let page: Tab;
 beforeAll(async () => {
   await loadTexts('uk');
   example = await startExample();
-  ({ page } = await example.open({ size: { width: 1240, height: 560 } }));
+  ({ page } = await example.open({ size: USUAL }));
 });
 afterAll(() => example?.close());
 
@@ -127,6 +130,22 @@ const OPENERS: [address: string, button: LabelKey][] = [
   ['/website-settings?section=connections', 'websites.WebsiteAccessRemoveWebsite'],
 ];
 
+/** Buttons that reach out of their place, or whose words reach out of them. */
+const withoutRoom = (page: Tab) =>
+  page
+    .locator('.kit-button')
+    .evaluateAll((buttons) =>
+      buttons
+        .filter(
+          (it) =>
+            it.checkVisibility() &&
+            (it.scrollWidth > it.clientWidth ||
+              it.getBoundingClientRect().right >
+                (it.parentElement?.getBoundingClientRect().right ?? 0) + 1),
+        )
+        .map(({ textContent, ariaLabel }) => textContent || ariaLabel),
+    );
+
 /** Finds nothing wrong with what is shown, once all of it is there. */
 async function isSound(page: Tab, place: string, look: Look = {}) {
   await page.locator('.kit-loading').first().waitFor({ state: 'detached' });
@@ -145,10 +164,14 @@ test.each(['en', 'uk'] as const)(
       exclude: ['aside'],
       rules: { 'color-contrast': { enabled: language === 'en' } },
     };
+    // Ukrainian words are the longer ones.
+    if (language === 'uk') await page.setViewportSize(SMALLEST);
     for (const address of await pageAddresses(example.cloud.database)) {
       await page.goto(`${example.cloud.origin}/#${address}`);
       await isSound(page, address, look);
+      expect(await withoutRoom(page), address).toEqual([]);
     }
+    await page.setViewportSize(USUAL);
     for (const [address, button] of OPENERS) {
       await page.goto(`${example.cloud.origin}/#${address}`);
       const name = translate(language, button);
@@ -174,6 +197,20 @@ test.each(['en', 'uk'] as const)(
     expect(await tabs.evaluate((it) => it.scrollWidth - it.clientWidth)).toBe(0);
   },
 );
+
+test('the narrowest context has room for the words of its buttons', async () => {
+  const { page } = await example.open({ size: USUAL });
+  await page.evaluate(() => localStorage.setItem('test-language', 'uk'));
+  await page.reload();
+  await page.getByRole('button', { name: 'Harbor Bakery', exact: true }).click();
+  const context = page.locator('aside', { has: page.locator('.inspector') });
+  await context.getByRole('separator').press('Home');
+  for (const name of ['common.AppSkills', 'common.InspectorConnectors'] as const) {
+    await context.getByRole('tab', { name: translate('uk', name), exact: true }).click();
+    await context.locator('.kit-button[data-variant=link]').first().waitFor();
+    expect(await withoutRoom(page)).toEqual([]);
+  }
+});
 
 test('the chosen tab of a page is in sight, however it was chosen', async () => {
   const { page } = await example.open({ size: { width: 560, height: 560 } });
@@ -214,7 +251,7 @@ test.each(['en', 'uk'] as const)(
 );
 
 test('the buttons of a long dialog stay in sight, and so does what they could not do', async () => {
-  const { page } = await example.open({ size: { width: 760, height: 560 } });
+  const { page } = await example.open({ size: SMALLEST });
   await page.route('**/github/repositories', (route) =>
     route.fulfill({
       json: {

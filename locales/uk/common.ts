@@ -989,7 +989,7 @@ export default {
   stateComplete: 'завершено',
   stateIncomplete: 'не завершено',
   updateThing: 'оновлення',
-  updateAvailable: 'Доступна {version}.',
+  updateAvailable: '{version} доступна.',
   updateOnQuit: '{version} готова й установиться під час виходу із Trellane.',
   updateReady: '{version} готова до встановлення.',
   updateManual: '{version} доступна для завантаження й встановлення.',

@@ -443,7 +443,7 @@ function Maker({ task: { source }, disabled, onSkill }: MakerProps) {
   const label = `${ownedCopy(name)} · v${version}`;
   if (source.kind === 'agent') return label;
   return (
-    <Button variant="link" className="h-auto p-0" disabled={disabled} onClick={onSkill}>
+    <Button variant="link" disabled={disabled} onClick={onSkill}>
       {label}
     </Button>
   );

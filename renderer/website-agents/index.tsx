@@ -99,7 +99,7 @@ function AgentChooser({ mayManage }: { mayManage: boolean }) {
             <Button
               key={id}
               variant="ghost"
-              className="justify-start gap-3"
+              className="justify-start gap-3 text-start"
               onClick={() => setSiteId(id)}
             >
               <span className="text-strong">{name}</span>
