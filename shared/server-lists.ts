@@ -4,6 +4,7 @@ import asVisitors from './on-servers/as-visitors.sh?raw';
 import brokenNow from './on-servers/broken-now.sh?raw';
 import elsewhere from './on-servers/elsewhere.sh?raw';
 import exportOptions from './on-servers/export-options.sh?raw';
+import madePage from './on-servers/made-page.sh?raw';
 import ownWebsite from './on-servers/own-website.sh?raw';
 import places from './on-servers/places.sh?raw';
 import replaced from './on-servers/replaced.sh?raw';
@@ -40,8 +41,10 @@ export const visitorAt = (address: string) =>
 export const BROKEN_NOW = `export as_website
 bash 2>/dev/null <<"END"
 wp() { sh -c "$as_website" wp "$@"; }
-export -f wp
+php() { sh -c "$as_website" php "$@"; }
+export -f wp php
 ${asVisitors}
+${madePage}
 ${afterChange}
 ${brokenNow}
 pages_of_each_kind | as_visitors | broken_now

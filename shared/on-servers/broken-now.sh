@@ -1,14 +1,20 @@
 # Says which page is broken now, what PHP says of it, and what has another version since a look found nothing broken: WordPress
 # updates by itself, too. Reads how visitors find the pages.
 broken_now() {
-  local seen failing broken versions known name version former new=
+  local seen failing broken versions known page name version former new=
   seen=$(cat)
-  # A moment’s fault is none. Some servers can’t reach their own websites.
-  ! failing=$(sed -n "s/^\(5..\|incomplete\) //p" <<<"$seen" | grep .) || { sleep 3; failing=$(as_visitors <<<"$failing" | grep -v "^000"); }
   known=~/db-backups/versions-$(pwd -P | cksum | cut -d " " -f 1)
   versions=$(installed)
+  # A moment’s fault is none. Some dashboards never come on the command line.
+  if failing=$(sed -n "s/^\(000\|5..\|incomplete\) //p" <<<"$seen" | grep .); then
+    sleep 3
+    failing=$(as_visitors <<<"$failing" | while IFS= read -r page; do
+      if [[ $page != *"#person-"* ]] || grep -qsxF "works ${page#* }" "$known"; then echo "$page"; fi
+    done)
+  fi
   if ! broken=$(first_broken <<<"$failing"); then
-    [ -z "$versions" ] || [[ $seen == [05]* ]] || (umask 077 && mkdir -p "${known%/*}" && echo "$versions" >"$known") 2>/dev/null || :
+    [ -z "$versions" ] || [[ $seen == [05]* ]] ||
+      (umask 077 && mkdir -p "${known%/*}" && { echo "$versions"; grep "^works .*#person-" <<<"$seen"; } >"$known") 2>/dev/null || :
     return
   fi
   echo "BROKEN now: $broken"
