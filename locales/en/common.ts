@@ -1125,4 +1125,12 @@ export default {
     other: '{count} current websites',
   },
   fieldOptional: '(optional)',
+  fieldMissing: 'Fill in this field.',
+  fieldNeedsEmail: 'Enter a whole email address.',
+  fieldNeedsAddress: 'Enter a whole address, beginning with https://.',
+  fieldTooShort: {
+    one: 'Enter at least {count} character.',
+    other: 'Enter at least {count} characters.',
+  },
+  fieldNeedsNumber: 'Enter a whole number from {min} to {max}.',
 } as const;

@@ -1171,4 +1171,14 @@ export default {
     other: '{count} поточного сайту',
   },
   fieldOptional: '(необов’язково)',
+  fieldMissing: 'Заповніть це поле.',
+  fieldNeedsEmail: 'Введіть повну адресу електронної пошти.',
+  fieldNeedsAddress: 'Введіть повну адресу, що починається з https://.',
+  fieldTooShort: {
+    one: 'Введіть щонайменше {count} символ.',
+    few: 'Введіть щонайменше {count} символи.',
+    many: 'Введіть щонайменше {count} символів.',
+    other: 'Введіть щонайменше {count} символу.',
+  },
+  fieldNeedsNumber: 'Введіть ціле число від {min} до {max}.',
 } satisfies Translation<typeof en>;

@@ -2,6 +2,7 @@ import { Label as Primitive } from 'radix-ui';
 import { type ComponentProps, type ReactNode, useId } from 'react';
 import { useT } from '../language/index.ts';
 import { Button } from './button.tsx';
+import './field-problems.ts';
 import { part } from './part.ts';
 
 export function Label({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
