@@ -118,6 +118,9 @@ test.runIf(canRun)(
     expect(await page(host)).toContain(`href="http://${host}/`);
     // An agent's terminal hears nothing of the guard, also where the settings have written something before it.
     expect((await wp(join(settings, '..'), 'option', 'get', 'home')).stderr).toBe('');
+    // Its mails go nowhere, and its forms thank whoever tries them.
+    const sends = `echo (int) wp_mail( 'june@mail.example', 'Rye', 'Is there any?' );`;
+    expect((await wp(join(settings, '..'), 'eval', sends)).stdout.trim()).toBe('1');
 
     const unguarded = "define( 'WPMU_PLUGIN_DIR', __DIR__ . '/own-plugins' );";
     const refused = { state: 'attention', note: expect.stringContaining('Let WPMU_PLUGIN_DIR') };

@@ -66,7 +66,8 @@ export const isolationFilters = (
 ) => `add_filter( 'pre_http_request', static function () {
 	return new WP_Error( 'trellane_local', ${phpLiteral(sentence)} );
 }, PHP_INT_MIN );
-add_filter( 'pre_wp_mail', '__return_false', PHP_INT_MIN );
+// Forms thank whoever tries them.
+add_filter( 'pre_wp_mail', '__return_true', PHP_INT_MIN );
 add_filter( 'automatic_updater_disabled', '__return_true' );
 // Many websites lead everybody to https, where nobody answers here. This one believes that they are there already, while its
 // own addresses and the cookies of whoever signs in stay as they are without it.
