@@ -99,21 +99,40 @@ function beforeWork(task: Task): Task['live'] {
  * What is in the repository may be on the website by a deployment, or by another Action’s delivery of the same files; and
  * what was there may be gone the same way. Nothing where the website could not be looked at in time.
  */
-async function filesNow(
-  services: Services,
-  { task, siteId }: { task: Task; siteId: string },
-): Promise<NonNullable<Task['live']>['files']> {
-  const looked = filesThere(services, { task, siteId, limit: PATIENCE_FOR_FILES });
+const filesNow = (services: Services, place: Place) =>
   // The repository may be as far away as the website.
-  const found = await Promise.race([
-    looked.catch(() => undefined),
+  Promise.race([
+    shareThere(services, place).catch(() => undefined),
     pause(PATIENCE_FOR_FILES, undefined, { ref: false }),
   ]);
+
+interface Place {
+  task: Task;
+  siteId: string;
+}
+
+/** How much a website has of a change. Of one that was made anew since, it may have what came before. */
+async function shareThere(
+  services: Services,
+  { task, siteId }: Place,
+): Promise<NonNullable<Task['live']>['files']> {
+  const look = (version: Pick<NonNullable<Task['delivery']>, 'artifact' | 'changes'> = {}) => {
+    const delivery = task.delivery && { ...task.delivery, ...version };
+    const limit = PATIENCE_FOR_FILES;
+    return filesThere(services, { task: { ...task, delivery }, siteId, limit });
+  };
+  const found = await look();
   if (!found) return;
   const changed = found.filter(({ hasChange }) => hasChange !== undefined);
   if (!changed.length) return 'unknown';
   const there = changed.filter(({ hasChange }) => hasChange).length;
-  return there === changed.length ? 'all' : there ? 'part' : 'nothing';
+  if (there) return there === changed.length ? 'all' : 'part';
+  const changes = task.delivery?.changes ?? [];
+  for (let count = changes.length - 1; count > 0; count--) {
+    const former = await look({ artifact: undefined, changes: changes.slice(0, count) });
+    if (former?.some(({ hasChange }) => hasChange)) return 'part';
+  }
+  return 'nothing';
 }
 
 const PATIENCE = 2000;

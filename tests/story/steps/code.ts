@@ -6,7 +6,7 @@ import type { Work, World } from '../world.ts';
 export const SOURCE_FILES = ['style.css', 'functions.php', 'templates/index.html'] as const;
 export const [SOURCE_FILE, FUNCTIONS] = SOURCE_FILES;
 
-type Change = Pick<Work['task'], 'id' | 'title'>;
+type Change = Pick<Work['task'], 'id' | 'title'> & { attempt?: string };
 const numberIn = (title: string) => Number(/\d+/.exec(title)?.[0] ?? 0);
 
 /** Those of them that an Action changes. */
@@ -17,11 +17,13 @@ export const filesOf = ({ title }: Pick<Change, 'title'>): readonly string[] =>
 export const partOf = ({ id }: Pick<Change, 'id'>) => `parts/${id}.php`;
 export const requiredBy = (functions: string) => functions.match(/parts\/\S+\.php/g) ?? [];
 
-/** With one line of this work, wherever that belongs: others change the same file. */
-export function withLine(content: string, { id, title }: Change, path = '') {
+/**
+ * With one line of this work, wherever that belongs: others change the same file. Whoever does it once more writes it anew.
+ */
+export function withLine(content: string, { id, title, attempt }: Change, path = '') {
   const lines = content.split('\n').filter((line) => !line.includes(id));
   const requires = path === FUNCTIONS ? ` requires ${partOf({ id })}` : '';
-  const line = `/* ${id}: ${title}${requires} */`;
+  const line = `/* ${id}: ${title}${requires}${attempt ? `, ${attempt}` : ''} */`;
   return lines.toSpliced(numberIn(title) % lines.length, 0, line).join('\n');
 }
 
