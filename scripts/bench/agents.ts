@@ -10,7 +10,7 @@ const SKILLS = 'system-skills';
 const WORK: [work: string, document: string, read: number, written: number][] = [
   ['an update', `${SKILLS}/brightfen-project/update.md`, 4500, 600],
   ['a closing', `${SKILLS}/brightfen-project/closing.md`, 2200, 350],
-  ['a restore', `${SKILLS}/brightfen-project/way-back.md`, 8700, 1000],
+  ['a restore', `${SKILLS}/brightfen-project/way-back.md`, 9000, 1000],
   ['a list of who can get in', `${SKILLS}/brightfen-project/ways-in.md`, 3300, 60],
   ['a security look', 'brightfen-skills/brightfen-wordpress-security/recipes/run.md', 5200, 200],
   ['a copy of the database', 'trellane-website-template/.trellane/backup.md', 7400, 300],
