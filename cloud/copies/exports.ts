@@ -27,6 +27,7 @@ import { exportWebsite, type Progress } from './export-website.ts';
 import { ExportFault } from './fault.ts';
 import { copySourceOf, isBoundTo } from './source.ts';
 import { batchOf, chunkOf, filePage, folderPage } from './stored-export.ts';
+import { TOO_MANY } from './website-files.ts';
 
 interface Options {
   database: Database;
@@ -70,6 +71,9 @@ const PROGRESS_EVERY = 1000;
 
 /** So long a copy waits until its website is back from a backup. */
 const LONGEST_RESTORE = 60 * 60_000;
+
+/** In bytes. It names every link, and an app reads no answer of 16 MB. */
+const LONGEST_MANIFEST = 15 * 1024 * 1024;
 
 const NOTHING_YET: Progress = { filesCopied: 0, bytesCopied: 0 };
 
@@ -236,6 +240,7 @@ export class WebsiteExports {
         throw new ExportFault(EXPORT_CUT_OFF);
       await noteLinks(this.#options.database, siteId, contents.links ?? []);
       const manifest = JSON.stringify({ ...contents, jobId: id, binding });
+      if (Buffer.byteLength(manifest) > LONGEST_MANIFEST) throw new ExportFault(TOO_MANY);
       if (await this.#changeRunning(id, { state: 'complete', manifest })) return;
     } catch (failure) {
       const error = sentenceOf(signal.aborted ? signal.reason : failure, url);
