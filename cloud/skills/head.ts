@@ -3,13 +3,14 @@ import type { SkillContent } from './content.ts';
 
 // The instructions of a skill may begin with a head: YAML between two "---", which names and describes it.
 
-const HEAD = /^---\r?\n(?:(.*?)\r?\n)?---[ \t]*(?:\r?\n|$)/s;
+// A longer one is text like any other: thousands of names would hold the service up for seconds.
+const HEAD = /^---\r?\n(?:(.{0,20000}?)\r?\n)?---[ \t]*(?:\r?\n|$)/s;
 
 /** What the head says, unless that is no YAML, and the text below it. */
 export function readHead(instructions: string) {
   const written = HEAD.exec(instructions);
   const document = parseDocument(written?.[1] ?? '');
-  const said: unknown = document.errors.length ? undefined : document.toJS();
+  const said = document.errors.length ? undefined : saidBy(document);
   const isValid = typeof said === 'object' && !Array.isArray(said);
   return {
     isThere: written !== null,
@@ -17,6 +18,15 @@ export function readHead(instructions: string) {
     said: isValid ? ((said ?? {}) as Record<string, unknown>) : undefined,
     text: instructions.slice(written?.[0].length ?? 0),
   };
+}
+
+/** A text such as "*new*" stands for another one there, and nobody can say for which. */
+function saidBy(document: ReturnType<typeof parseDocument>): unknown {
+  try {
+    return document.toJS();
+  } catch {
+    return undefined;
+  }
 }
 
 /** The instructions as they are when their head says so already; else with a head that does. */

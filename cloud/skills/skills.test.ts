@@ -404,6 +404,11 @@ test('a folder on GitHub and a website’s skill follow each other', async () =>
 
   const broken: [string, () => void, RegExp][] = [
     ['yaml', () => write('SKILL.md', '---\nname: [\n---\n'), /not valid YAML/],
+    [
+      'emphasis',
+      () => write('SKILL.md', skillText('').replace('Compares hours.', '*new*')),
+      /not valid YAML/,
+    ],
     ['name', () => write('SKILL.md', skillText('').replace('-hours', '')), /opening-hours/],
     ['binary', () => write('logo.png', Buffer.from([0x89, 0xff])), /logo.png is not a text/],
     ['link', () => symlinkSync('/etc/passwd', join(copy, path, 'link')), /link is a link/],
