@@ -39,7 +39,7 @@ export function readable(text: string, type = '') {
 /** Of these tags search engines take a page’s name, its picture, its other languages and whether it may be found. */
 const TELLING =
   /<title\b[^<>]*>[^<]*|<(?:meta|link)\b(?=[^<>]*(?:\shreflang=|=["']?(?:robots|googlebot|description|canonical|(?:shortcut )?icon|(?:og|twitter):image)["'\s/>]))[^<>]*>/gi;
-const STRUCTURED = /<script\b[^<>]*ld\+json[^<>]*>(.*?)(?:<\/script|$)/gis;
+const STRUCTURED = /<script\b(?=[^<>]*ld\+json)[^<>]*>(.*?)(?:<\/script|$)/gis;
 const FIRST_WORDS = 800;
 
 /**

@@ -51,7 +51,9 @@ export const sameFiles = (one: FolderFiles, other: FolderFiles) =>
   Object.keys(one).length === Object.keys(other).length &&
   Object.entries(one).every(([path, text]) => linesOf(other[path]) === linesOf(text));
 
-const linesOf = (text: string | undefined) => text?.replaceAll('\r\n', '\n').replace(/\n+$/, '');
+/** Looked for from each of many empty lines, the end of a text would take minutes to find. */
+const linesOf = (text: string | undefined) =>
+  text?.replaceAll('\r\n', '\n').replace(/(?<!\n)\n+$/, '');
 
 /** What a skill's folder says, read and checked as a whole. */
 export async function readFolder(
