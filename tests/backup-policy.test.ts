@@ -58,7 +58,7 @@ beforeEach(() => {
       'config get DB_NAME') [ ! "$UNREADABLE" ] && echo "\${DB_NAME:-shop}" ;;
       'config get table_prefix') echo "\${PREFIX:-wp_}" ;;
       'db export - --single-transaction --quick'*) case "$6" in --exclude*) echo "$6" ;; *) echo ;; esac >"$HOME/left-out"; eval "\${EXPORT:-echo Hello; echo '-- Dump'}" ;;
-      'db import - --binary-mode --local-infile=OFF') cat > "$HOME/imported.sql" ;;
+      'db import - --binary-mode --local-infile=OFF') cat > "$HOME/imported.sql"; cat .maintenance >"$HOME/closed" ;;
       'cache flush --skip-plugins --skip-themes') [ -s "$HOME/imported.sql" ] && echo 'The cache is empty.' ;;
       *) exit 64 ;;
     esac && case "$1 $LATE" in 'config '?*) echo "$LATE" ;; esac`,
@@ -217,6 +217,9 @@ describe.skipIf(process.platform === 'win32')('the commands of the backup policy
       stderr: '',
     });
     expect(imported().endsWith(`b:1-7';\n${posts}${orders}${counted}`)).toBe(true);
+    // Nobody has paid meanwhile.
+    expect(readFileSync(join(home, 'closed'), 'utf8')).toMatch(/^<\?php \$upgrading = \d+;$/m);
+    expect(existsSync(join(home, 'public_html/.maintenance'))).toBe(false);
     // An ordinary account may set nothing of the server.
     expect(imported()).not.toContain('@@');
     // Where they are gone, they come back, too.

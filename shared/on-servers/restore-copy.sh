@@ -16,6 +16,8 @@ restore() {
   stays=$(wp db query "SHOW TABLES" --skip-column-names | done_since "$prefix") || true
   [ ! "$stays" ] || echo "These stay as they are, so that nobody is charged or written to twice: $(paste -sd " " - <<<"$stays")."
   for name in $stays; do set -- "$@" -e "/^DROP TABLE IF EXISTS \`$name\`/,/^UNLOCK TABLES/d"; done
+  # Whoever paid meanwhile would have no order. WordPress opens it after ten minutes, also where this is cut off.
+  [ -e .maintenance ] || { partial=$PWD/.maintenance && echo "<?php \$upgrading = $(date +%s);" >"$partial"; }
   # No new order gets the number of a lost one, for which a payment may still come in.
   counters=$(wp db query "/*!80000 SET information_schema_stats_expiry = 0 */; SELECT CONCAT(\"ALTER TABLE \`\", table_name, \"\` AUTO_INCREMENT = \", auto_increment, \";\")
     FROM information_schema.tables WHERE table_schema = DATABASE() AND auto_increment > 1 AND table_name REGEXP \"^${prefix}[A-Za-z0-9_]+\$\"" --skip-column-names)
