@@ -28,6 +28,12 @@ const LANGUAGES = `<?php add_filter( 'redirect_canonical', function ( $to ) {
   return is_front_page() ? home_url( '/' ) : $to;
 } );`;
 
+/** As many themes do that keep their fonts by themselves. */
+const FONTS = `<?php add_action( 'template_redirect', function () {
+  $styles = wp_remote_get( 'https://fonts.googleapis.com/css2?family=Rye' );
+  wp_remote_retrieve_body( $styles ) || wp_die( 'There is no style.' );
+} );`;
+
 /** A person's Local app, and what our app does in it for one website. */
 async function computer() {
   // A socket's path has to be short.
@@ -92,6 +98,7 @@ test.runIf(canRun)(
       files: {
         ...Object.fromEntries(files.map((name) => [name, readFileSync(join(live, name), 'utf8')])),
         'wp-content/mu-plugins/languages.php': LANGUAGES,
+        'wp-content/mu-plugins/fonts.php': FONTS,
       },
       database: (await wp(live, 'db', 'export', '-')).stdout,
     });

@@ -63,9 +63,12 @@ require_once ABSPATH . 'wp-settings.php';
 export const isolationFilters = (
   url: string,
   sentence: string,
-) => `add_filter( 'pre_http_request', static function () {
-	return new WP_Error( 'trellane_local', ${phpLiteral(sentence)} );
-}, PHP_INT_MIN );
+) => `add_filter( 'pre_http_request', static function ( $answer, $request, $address ) {
+	// Many themes keep their fonts by themselves, and ask without end until they get a style.
+	return 'fonts.googleapis.com' === parse_url( $address, PHP_URL_HOST )
+		? array( 'headers' => array(), 'body' => '/* no fonts */', 'response' => array( 'code' => 200, 'message' => 'OK' ), 'cookies' => array() )
+		: new WP_Error( 'trellane_local', ${phpLiteral(sentence)} );
+}, PHP_INT_MIN, 3 );
 // Forms thank whoever tries them.
 add_filter( 'pre_wp_mail', '__return_true', PHP_INT_MIN );
 add_filter( 'automatic_updater_disabled', '__return_true' );
