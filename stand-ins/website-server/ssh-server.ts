@@ -97,23 +97,24 @@ export async function startSshServer(options: {
  */
 function plainAccount(folder: string, home: string) {
   const own = ['unshare', '--user', '--map-user=65534', '--map-group=65534'];
-  // Some containers allow neither.
-  const isAllowed = (command: string[]) => spawnSync('env', [...command, 'true']).status === 0;
-  if (!existsSync(JOINER) || !isAllowed(own) || !isAllowed(['unshare', '--mount']))
-    return undefined;
   const username = 'studio';
   const others = readFileSync('/etc/passwd', 'utf8').replace(/^(?:studio:|nobody:).*\n/gm, '');
   const shell = existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh';
   // The server lets the first one in; the second is the name that the account has for itself.
   const accounts = [0, 65534].map((id) => `${username}:*:${id}:${id}::${home}:${shell}\n`);
-  const passwords = join(folder, 'passwd');
-  writeFileSync(passwords, others + accounts.join(''));
+  mkdirSync(join(folder, 'etc'), { recursive: true });
+  writeFileSync(join(folder, 'etc/passwd'), others + accounts.join(''));
+  // A mount on the system's own file would end with that, as whenever a program with an account of its own is installed.
   const settings =
-    'mount --bind /etc /etc && mount -o remount,bind,ro /etc && mount --bind "$0" /etc/passwd && exec "$@"';
+    '(cd "$0" && exec mount -t overlay overlay -o lowerdir=etc:/etc /etc) && exec "$@"';
+  const within = ['unshare', '--mount', 'sh', '-c', settings, folder];
+  // Some containers allow neither.
+  const isAllowed = (command: string[]) => spawnSync('env', [...command, 'true']).status === 0;
+  if (!existsSync(JOINER) || !isAllowed(own) || !isAllowed(within)) return undefined;
   const room = spawnBound([...own, 'sleep', 'infinity'], { stdio: 'ignore' });
   return {
     username,
-    within: ['unshare', '--mount', 'sh', '-c', settings, passwords],
+    within,
     join: `${JOINER} --user=/proc/${room.pid}/ns/user --preserve-credentials -- `,
     close: () => void room.kill(),
   };
