@@ -4,6 +4,7 @@ import { withLocalCommands } from '../content/index.ts';
 import { copyRequests } from '../shared/cloud/index.ts';
 import { LOCAL_GUIDE } from '../shared/product.ts';
 import type { RunInput } from '../shared/runs/index.ts';
+import { type Locale, translate } from '../shared/texts/index.ts';
 import type { Session } from './account/session/index.ts';
 import type { TaskTickOptions } from './actions/runner/index.ts';
 import { onFirstUse } from './base/first-use/index.ts';
@@ -36,6 +37,7 @@ interface Options extends Pick<Place, 'profileFile'> {
   platform: DesktopPlatform;
   state: Pick<AppState, 'window'>;
   session: () => Session | undefined;
+  locale: () => Locale;
   deviceId: () => Promise<string>;
   processes: AiProcesses;
   isAnswering: (orgId: string, chatId: string) => boolean;
@@ -103,7 +105,7 @@ export function createCopyServices(options: Options) {
     },
     async choose(defaultPath) {
       const asked: OpenDialogOptions = {
-        title: 'Choose website folder',
+        title: translate(options.locale(), 'native.chooseWebsiteFolder'),
         defaultPath,
         properties: ['openDirectory', 'createDirectory'],
       };

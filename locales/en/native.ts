@@ -12,6 +12,7 @@ export default {
   studyComplete: '{website}: the Study is complete.',
   workNotBegun: '{website}: this could not begin. {reason}',
   nextStep: 'Go on with the next step, if there is one.',
+  chooseWebsiteFolder: 'Choose website folder',
   menu_about: 'About Trellane',
   menu_services: 'Services',
   menu_hide: 'Hide Trellane',

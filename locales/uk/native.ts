@@ -15,6 +15,7 @@ export default {
   studyComplete: '{website}: вивчення сайту завершено.',
   workNotBegun: '{website}: це не вдалося почати. {reason}',
   nextStep: 'Переходь до наступного кроку, якщо він є.',
+  chooseWebsiteFolder: 'Вибрати папку сайту',
   menu_about: 'Про Trellane',
   menu_services: 'Служби',
   menu_hide: 'Сховати Trellane',
