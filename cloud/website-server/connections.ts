@@ -1,4 +1,4 @@
-import { connect } from 'node:net';
+import { connect, type Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import ssh2, { type Client, type ClientChannel, type PseudoTtyOptions } from 'ssh2';
 import { gatherWrites } from '../../shared/gathered-writes.ts';
@@ -78,13 +78,8 @@ export class ServerConnections {
   /** Runs one command. Fails with `NothingStarted` when it surely did not begin. */
   run(server: ServerSignIn, command: string, pty?: PseudoTtyOptions): Promise<ClientChannel> {
     if (pty) return this.#open(server, (client, done) => client.exec(command, { pty }, done));
-    return this.#open(server, (client, done) => {
-      const past = pastGreeting(command);
-      client.exec(past.command, (error, channel) => {
-        if (channel) past.listen(channel);
-        done(error, channel);
-      });
-    });
+    const past = pastGreeting(command);
+    return this.#open(server, (client, done) => client.exec(past.command, done), past.listen);
   }
 
   /** Runs a short command that has nothing to say. Unread, it would hold its connection for ever, as an endless greeting does. */
@@ -105,13 +100,23 @@ export class ServerConnections {
       for (const { client } of connections) end(client);
   }
 
-  async #open(server: ServerSignIn, begin: Begin, mayRetry = true): Promise<ClientChannel> {
+  async #open(
+    server: ServerSignIn,
+    begin: Begin,
+    listen: (channel: ClientChannel) => void = () => {},
+    mayRetry = true,
+  ): Promise<ClientChannel> {
     const connection = this.#connection(server);
     const release = this.#hold(connection);
     try {
       const client = await connection.client;
       const channel = await new Promise<ClientChannel>((resolve, reject) =>
-        begin(client, (error, opened) => (error ? reject(error) : resolve(opened))),
+        begin(client, (error, opened) => {
+          if (error) return reject(error);
+          endWithFlood(client, opened);
+          listen(opened);
+          resolve(opened);
+        }),
       );
       channel.once('close', release);
       return channel;
@@ -121,7 +126,7 @@ export class ServerConnections {
       const { message } = error as Error;
       if (NO_CHANNEL.test(message)) {
         this.#forget(server, connection);
-        if (mayRetry) return this.#open(server, begin, false);
+        if (mayRetry) return this.#open(server, begin, listen, false);
         throw new NothingStarted(NO_COMMAND);
       }
       // The library says the same when the connection was lost after the request, and then it may have begun.
@@ -193,6 +198,33 @@ const end = (client: Promise<Client>) =>
     () => {},
   );
 
+/** In bytes. The library lets a server send some 4 MB that nobody has read yet. */
+const MOST_UNREAD = 8 * 1024 * 1024;
+
+/** A server that sends on all the same would fill the memory of the whole service. */
+function endWithFlood(client: Client, channel: ClientChannel) {
+  for (const stream of [channel, channel.stderr]) {
+    const give = stream.push.bind(stream);
+    stream.push = (piece) => {
+      if (stream.readableLength > MOST_UNREAD) client.destroy();
+      return give(piece);
+    };
+  }
+}
+
+/**
+ * Node reads up to 2 MB of a connection before others get their turn, which a server can fill with tiny messages that take
+ * seconds. One that asks without end is heard on when it has read the answers.
+ */
+export function inTurns(connection: Socket): Socket {
+  const goOn = () => connection.resume();
+  return connection.on('data', () => {
+    connection.pause();
+    if (connection.writableLength > MOST_UNREAD) connection.once('drain', goOn);
+    else setImmediate(goOn);
+  });
+}
+
 const LAST_WORDS = 3000;
 
 /** Ends a channel, also where its server never says that it is over: whoever waits for that would hold up others. */
@@ -260,10 +292,12 @@ function signInOnce(reach: Reach, server: ServerSignIn, gone: () => void): Promi
       answer(prompts.map(() => ('password' in secret ? secret.password : ''))),
     );
     client.connect({
-      sock: gatherWrites(connect(reach.to(hostname, port))),
+      sock: gatherWrites(inTurns(connect(reach.to(hostname, port)))),
       username,
       ...secret,
       tryKeyboard: 'password' in secret,
+      // A few bytes could become gigabytes.
+      algorithms: { compress: ['none'] },
       readyTimeout: 20_000,
       keepaliveInterval: 15_000,
       hostVerifier(key: Buffer) {
