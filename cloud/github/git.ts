@@ -16,13 +16,12 @@ export const GIT_ENVIRONMENT = {
 };
 
 /** What Git's own program answers about a repository; fails with what it says. */
-export const git = async (folder: string, ...args: string[]): Promise<string> =>
-  (
-    await run('git', ['--git-dir', folder, ...args], {
-      env: GIT_ENVIRONMENT,
-      maxBuffer: MOST_OUTPUT,
-    })
-  ).stdout;
+export const git = (folder: string, ...args: string[]) => gitAtMost(MOST_OUTPUT, folder, ...args);
+
+/** The same, unless that has more bytes: then the failure holds as much in `stdout`. */
+export const gitAtMost = async (most: number, folder: string, ...args: string[]) =>
+  (await run('git', ['--git-dir', folder, ...args], { env: GIT_ENVIRONMENT, maxBuffer: most }))
+    .stdout;
 
 /** The same for a command that reads its order. */
 export async function gitWith(

@@ -65,3 +65,19 @@ test('a file that has changed with each of many commits holds up nobody', async 
   expect(versions).toHaveLength(15_001);
   expect(performance.now() - begun).toBeLessThan(4000);
 });
+
+test('a few kilobytes that name half a million files hold up nobody', async () => {
+  const { folder, repository } = await newRepository();
+  let held = (await gitWith(folder, '', 'hash-object', '-w', '--stdin')).toString().trim();
+  let kind = '100644 blob';
+  for (let depth = 0; depth < 3; depth++) {
+    const names = Array.from({ length: 80 }, (_, at) => `${kind} ${held}\t${at}\n`);
+    held = (await gitWith(folder, names.join(''), 'mktree')).toString().trim();
+    kind = '040000 tree';
+  }
+  const commit = `tree ${held}\nauthor R <r> 0 +0000\ncommitter R <r> 0 +0000\n\n`;
+  const head = await gitWith(folder, commit, 'hash-object', '-w', '-t', 'commit', '--stdin');
+  const of = head.toString().trim();
+  await expect(repository.filesAt(of)).rejects.toThrow('too many files');
+  await expect(repository.versionsIn({ of: [of] })).rejects.toThrow('too many files');
+});

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { join as joinPath } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
 import { Refusal } from '../http/refusal.ts';
-import { git, gitWith, hasCommit } from './git.ts';
+import { git, gitAtMost, gitWith, hasCommit } from './git.ts';
 import { type Joined, join, type Merge, recordTree } from './merging.ts';
 
 export interface StoredFile {
@@ -121,8 +122,12 @@ export interface Origin {
 }
 
 const MOST_MATCHES = 100;
+/** After so many of a long list, others get their turn. */
+const PART = 10_000;
 const MOST_PATHS = 100;
 const NOTHING = '0'.repeat(40);
+/** As Git tells of a line that holds what was searched for. */
+const FOUND_LINE = /^[0-9a-f]{40}:([^\0]*)\0\d+\0(.*)$/gm;
 /** As Git tells of a file that differs between two commits. */
 const RAW_CHANGE = /:\d+ \d+ (\w{40}) (\w{40}) \w\0([^\0]*)\0/g;
 
@@ -131,6 +136,12 @@ export const isOrdinary = ({ mode }: StoredFile) => mode.startsWith('100');
 const COMMIT = /^[0-9a-f]{40}$/;
 const MOST_LISTS = 20;
 const LONGEST_LIST = 1024 * 1024;
+/** Folders that hold each other name billions of files in a few kilobytes. */
+const MOST_FILES = 300_000;
+/** In bytes of Git's lists. */
+const MOST_LISTED = 32 * 1024 * 1024;
+const tooMany = () => new Refusal(409, 'This repository holds too many files for a website.');
+
 /** What commits hold, by folder and commit. That never changes, and is asked for several times in a row. */
 const lists = new Map<string, string>();
 
@@ -138,7 +149,10 @@ async function listOf(folder: string, commit: string, place: readonly string[]):
   const key = [folder, commit, ...place].join('\0');
   const known = lists.get(key);
   if (known !== undefined) return known;
-  const list = await git(folder, 'ls-tree', '-r', '-z', '-l', '--full-tree', commit, ...place);
+  const order = ['ls-tree', '-r', '-z', '-l', '--full-tree', commit, ...place];
+  const list = await gitAtMost(MOST_LISTED, folder, ...order).catch((error) => {
+    throw error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER' ? tooMany() : error;
+  });
   if (COMMIT.test(commit) && list.length < LONGEST_LIST) lists.set(key, list);
   const [oldest = ''] = lists.keys();
   if (lists.size > MOST_LISTS) lists.delete(oldest);
@@ -237,20 +251,19 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
     async search(branch, query) {
       const head = await headOf(branch);
       if (!head) return { paths: [], matches: [], incomplete: false };
-      const listed = await git(folder, 'ls-tree', '-r', '-z', '--name-only', head);
       const wanted = query.toLowerCase();
-      const paths = listed.split('\0').filter((path) => path.toLowerCase().includes(wanted));
+      const paths = (await entriesAt(head))
+        .map(({ path }) => path)
+        .filter((path) => path.toLowerCase().includes(wanted));
       const order = ['grep', '-I', '-i', '-F', '-n', '-z', '-e', query, head, '--'];
       // It ends with 1 when nothing was found.
-      const found = await git(folder, ...order).catch(() => '');
-      const lines = [...found.matchAll(/^[0-9a-f]{40}:([^\0]*)\0\d+\0(.*)$/gm)];
-      return {
-        paths,
-        matches: lines
-          .slice(0, MOST_MATCHES)
-          .map(([, path = '', line = '']) => ({ path, excerpt: line.trim().slice(0, 300) })),
-        incomplete: lines.length > MOST_MATCHES,
-      };
+      const found = await gitAtMost(MOST_LISTED, folder, ...order).catch(({ stdout }) => stdout);
+      const matches: Found['matches'] = [];
+      for (const [, path = '', line = ''] of found.matchAll(FOUND_LINE)) {
+        if (matches.length === MOST_MATCHES) return { paths, matches, incomplete: true };
+        matches.push({ path, excerpt: line.trim().slice(0, 300) });
+      }
+      return { paths, matches, incomplete: false };
     },
 
     prepare,
@@ -314,8 +327,12 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
       const asked = paths.length > MOST_PATHS ? [] : paths;
       const listed = await git(folder, ...order, ...range, '--', ...asked);
       const made = new Map<string, Set<string>>();
-      for (const [, before = '', after = '', path = ''] of listed.matchAll(RAW_CHANGE))
+      let read = 0;
+      for (const [, before = '', after = '', path = ''] of listed.matchAll(RAW_CHANGE)) {
         made.set(path, (made.get(path) ?? new Set()).add(before).add(after));
+        if (made.size > MOST_FILES) throw tooMany();
+        if (++read % PART === 0) await turn();
+      }
       return Object.fromEntries([...made].map(([path, versions]) => [path, [...versions]]));
     },
 

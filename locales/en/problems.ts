@@ -187,6 +187,7 @@ export default {
   chosenFolderMissing:
     'The chosen folder {folder} is not there. Connect its disk, or choose another folder. Nothing was changed.',
   refusedFile: 'The file is {path}.',
+  repositoryTooLarge: 'This repository holds too many files for a website.',
   repositoryTooMany:
     'The repository holds more than 10,000 files and folders. Existing files were preserved.',
   attemptKeptLines:
