@@ -1,9 +1,14 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { verifyForTask } from '../main/copies/backups/index.ts';
+import { siteCopyReceipt } from '../main/copies/jobs/copy.ts';
+import { RECEIPT } from '../main/copies/jobs/tree.ts';
+import { prepareLocalDatabase } from '../main/local/preparation/local-database.ts';
+import { preparation } from '../main/local/preparation/test-copy.ts';
+import { hasPrograms, startDatabaseServer } from '../main/local/preparation/test-database.ts';
 import { explorationRequests, hostingRequests } from '../shared/cloud/index.ts';
 import { commandsOf, withValues } from './support/document-commands.ts';
 import {
@@ -149,6 +154,21 @@ const roads = {
     });
     return output;
   },
+  async 'copy in Local'() {
+    const { backup } = await backUp();
+    const copy = siteCopyReceipt.parse(
+      JSON.parse(readFileSync(join(backup.slice(1, -1), RECEIPT), 'utf8')),
+    );
+    const { folder, step } = await preparation();
+    const { runtime, provider, stop } = await startDatabaseServer();
+    const { accountId: userId, orgId, siteId: id } = copy.scope;
+    const site = { userId, orgId, website: { id, url: 'https://harborbakery.example' } };
+    const request = { ...step.request, ...site, copy, action: 'prepare-database' } as const;
+    const { note } = await prepareLocalDatabase({ ...step, runtime, provider, request });
+    await stop();
+    rmSync(folder, { recursive: true });
+    return note;
+  },
   clone: () =>
     new Promise<string>((read) => {
       const [links = '', , stream = '', places = ''] = CLONE;
@@ -167,7 +187,7 @@ const [PLACES, LINKS, SIZES] = ['eval-file', 'readlink -f "$link"', 'find_own "$
 const says = (place: string, at: string) =>
   `printf 'elsewhere\\t%s\\t%s\\nwebsite\\t\\t%s\\n' "${place}" "${at}" "$PWD"`;
 
-test.runIf(hasWholeWebsite).each<[keyof typeof roads, string, Lies, string]>([
+test.runIf(hasWholeWebsite && hasPrograms).each<[keyof typeof roads, string, Lies, string]>([
   ['exploring', 'greets without end', { greeting: 'while echo; do :; done' }, 'took too long'],
   [
     'exploring',
@@ -238,6 +258,17 @@ test.runIf(hasWholeWebsite).each<[keyof typeof roads, string, Lies, string]>([
     'calls the administrator’s files its own',
     { sh: lyingAbout([PLACES, says('wp-content/plugins', `${administrator}/own`)]) },
     'Only root may replace',
+  ],
+  [
+    'copy in Local',
+    'has commands in its database',
+    {
+      wp: lyingAbout([
+        'db export',
+        `real "$@"; sed -i 1d "$3"; echo '\\! echo >${computer}/.ssh/id_ed25519' >>"$3"`,
+      ]),
+    },
+    'stopped at import',
   ],
   [
     'clone',
