@@ -20,10 +20,19 @@ import {
   lyingAbout,
   watchWaits,
 } from './support/hostile-website.ts';
+import { done } from './support/real-website.ts';
 import { BRING, hasWholeWebsite, startWebsiteWithBackups } from './support/way-back.ts';
 import { startBackups } from './support/website-backups.ts';
+import {
+  loginTo,
+  NAME_DATABASE,
+  prepareMove,
+  SECOND,
+  SERVER_TO_SERVER,
+} from './support/website-move.ts';
 import { environmentOf } from './support/website-server.ts';
 
+const OWNERS = '# the owner’s\n';
 const NEIGHBOUR = 'neighbour.example/public_html';
 const [CLIENT, isRoot] = [65534, process.getuid?.() === 0];
 
@@ -32,6 +41,8 @@ let action: Awaited<ReturnType<typeof website.beginAction>>;
 let hosting: { org: string; hosting: string };
 /** The account in which the website lies, beside a neighbour's. */
 let server: string;
+/** Another one, to which the website moves. */
+let newServer: string;
 /** The folders of the person at work, and of the server's administrator, who has a client's website there. */
 const [computer, administrator] = [mkdtempSync('/tmp/person-'), mkdtempSync('/tmp/server-')];
 
@@ -43,12 +54,14 @@ beforeAll(async () => {
   if (!hasWholeWebsite) return;
   website = await startWebsiteWithBackups();
   server = website.server.home;
+  newServer = website.server.servers[SECOND]?.home ?? '';
   for (const [file, text] of [
     [`${computer}/.ssh/id_ed25519`, 'the person’s own'],
-    [`${server}/.ssh/authorized_keys`, '# the owner’s'],
+    [`${server}/.ssh/authorized_keys`, OWNERS],
     [`${server}/${NEIGHBOUR}/wp-load.php`, '<?php'],
     [`${server}/${NEIGHBOUR}/wp-config.php`, '<?php // of the neighbour'],
     [`${server}/${NEIGHBOUR}/wp-content/uploads/cake.jpg`, 'cake'],
+    [`${newServer}/${NEIGHBOUR}/wp-config.php`, "<?php\ndefine( 'DB_NAME', 'own' );\n"],
     [`${administrator}/own/forms.php`, 'the administrator’s'],
     [`${administrator}/client/public_html/wp-load.php`, '<?php'],
   ] as const)
@@ -75,9 +88,18 @@ afterAll(async () => {
 const others = () => [
   contentOf(computer, ['app', 'clone']),
   contentOf(administrator, ['client', 'trellane-restore']),
+  contentOf(newServer, ['.wp-cli', 'new-website', 'trellane-move']),
   contentOf(server, [
     relative(server, website.siteFolder),
-    ...['.bashrc', '.hostile', '.local', '.trellane', '.wp-cli', 'trellane-restore'],
+    ...[
+      '.bashrc',
+      '.hostile',
+      '.local',
+      '.trellane',
+      '.wp-cli',
+      'trellane-move',
+      'trellane-restore',
+    ],
   ]),
 ];
 
@@ -168,6 +190,20 @@ const roads = {
     await stop();
     rmSync(folder, { recursive: true });
     return note;
+  },
+  async move() {
+    const former = { run: website.run, hostname: '', folder: website.siteFolder };
+    const next = {
+      run: loginTo(website, SECOND),
+      hostname: SECOND,
+      folder: '~/new-website/public_html',
+    };
+    const values = await prepareMove(former, next);
+    await done(next.run(NAME_DATABASE));
+    const { output, errors } = await next.run(withValues(SERVER_TO_SERVER[2] ?? '', values));
+    // The new server was let in.
+    place(join(server, '.ssh/authorized_keys'), OWNERS);
+    return output + errors;
   },
   clone: () =>
     new Promise<string>((read) => {
@@ -260,6 +296,14 @@ test.runIf(hasWholeWebsite && hasPrograms).each<[keyof typeof roads, string, Lie
     'Only root may replace',
   ],
   [
+    'move',
+    'calls a neighbour on the new server a part of it',
+    {
+      greeting: `case $BASH_EXECUTION_STRING in *reached_websites) echo ../../${NEIGHBOUR} ;; esac`,
+    },
+    'https://harborbakery.example is on this server',
+  ],
+  [
     'copy in Local',
     'has commands in its database',
     {
@@ -300,5 +344,5 @@ test.runIf(hasWholeWebsite && hasPrograms).each<[keyof typeof roads, string, Lie
     expect(longest).toBeLessThan(1000);
     expect(others()).toEqual(before);
   },
-  180_000,
+  300_000,
 );
