@@ -29,3 +29,9 @@ test('a text that was written anew is not compared for ever', () => {
     joinTexts(long('a'), { first: long('b'), second: long('c'), prose: true }),
   ).toBeUndefined();
 });
+
+test('a text of very many lines takes up what both have changed', () => {
+  const long = Array.from({ length: 200_000 }, (_, n) => `${n}`).join('\n');
+  const [first, second] = [`a\n${long}`, `${long}\nb`];
+  expect(joinTexts(long, { first, second, prose: false }) === `a\n${long}\nb`).toBe(true);
+});

@@ -70,13 +70,13 @@ const isSameText = (one: LineChange, other: LineChange) =>
 
 /** Makes changes, which come in their order. */
 export function withChanges(lines: readonly string[], changes: readonly LineChange[]): string {
-  const changed: string[] = [];
+  const parts: (readonly string[])[] = [];
   let at = 0;
   for (const change of changes) {
-    changed.push(...lines.slice(at, change.from), ...change.lines);
+    parts.push(lines.slice(at, change.from), change.lines);
     at = change.to;
   }
-  return [...changed, ...lines.slice(at)].join('\n');
+  return [...parts, lines.slice(at)].flat().join('\n');
 }
 
 /** What makes the other text of these lines; nothing where too much differs. */

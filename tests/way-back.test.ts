@@ -129,8 +129,12 @@ test.each([
   expect(readdirSync(join(home, 'website', content))).toEqual(['mu-plugins']);
   expect(existsSync(join(home, 'website', closed))).toBe(false);
   write(`website/${closed}`, 'now');
+  // Its name is two lines, of which the second one is the name of a neighbour's.
+  write(`website/a\n../live/plugins/${name}`, 'hostile');
+  write(`live/plugins/${name}`, 'live');
   expect(bring()).toBe(0);
   expect(readFileSync(join(home, 'website', closed), 'utf8')).toBe('now');
+  expect(existsSync(join(home, 'live/plugins', name))).toBe(true);
 });
 
 test.each([

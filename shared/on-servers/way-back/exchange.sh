@@ -9,7 +9,7 @@ begin() {
   echo "$to" >"$kept/website"
   echo "$only" >"$kept/only"
   echo "${asked-}" >"$kept/asked"
-  its_own | tar -cPf "$kept/its-own.tar" -T -
+  its_own | tar -cPf "$kept/its-own.tar" --null -T -
   (versions) >"$kept/versions" || true
   {
     # It keeps nothing open that still arrives. An older bash may crash where it closes that for another program.
