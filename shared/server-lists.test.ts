@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { leftBeside, tablesIn } from './server-lists.ts';
+import { leftBeside, linksIn, tablesIn } from './server-lists.ts';
 
 test.each([
   [
@@ -33,4 +33,14 @@ test('tables are known by their names, wherever the database’s client puts the
 +---------+
 wp_three`;
   expect(tablesIn(output)).toEqual(['wp_one', 'wp_two', 'my list', 'wp_three']);
+});
+
+test.each([
+  ['./a..b/...', true],
+  ['./..hidden/.env', true],
+  ['./blog./wp-content', true],
+  ['./../neighbour', false],
+  ['./a/../../..', false],
+])('a link at %s is read: %s', (path, isRead) => {
+  expect(linksIn(`outside\t${path}\t/srv`) !== undefined).toBe(isRead);
 });

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -44,4 +44,22 @@ describe.skipIf(!hasSshServer)('a server', () => {
     connections.close();
     busy.close();
   });
+
+  test('that greets without end holds no connection once a command was ended', async () => {
+    const { home, port, username, fingerprint, privateKey } = server;
+    writeFileSync(join(home, '.bashrc'), 'echo $$ >>~/greeting; exec yes');
+    const signIn = { hostname: '127.0.0.1', port, username, fingerprint, secret: { privateKey } };
+    const connections = new ServerConnections(new Reach(['127.0.0.1']), async () => {});
+    const place = { signIn, folder: '.', php: '' };
+    const ran = await runShort(connections, place, { command: 'true', limit: 1000 });
+    expect(ran.exitCode).toBe(null);
+    /** Of the command itself, and of the one that was to end it. */
+    const greeting = () =>
+      readFileSync(join(home, 'greeting'), 'utf8')
+        .trim()
+        .split('\n')
+        .map((shell) => existsSync(`/proc/${shell}`));
+    await expect.poll(greeting, { timeout: 40_000 }).toEqual([false, false]);
+    connections.close();
+  }, 60_000);
 });
