@@ -318,8 +318,8 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
       CREATE VIEW \`wp_shown it's\` AS SELECT ID FROM wp_posts;
       CREATE TABLE wp_jobs (id INT, hook VARCHAR(99));
       INSERT INTO wp_jobs VALUES (1, 'open_door'), (2, 'open_door');
-      CREATE TABLE wp_films (id INT, code VARBINARY(99));
-      INSERT INTO wp_films VALUES (1, '<video autoplay oncanplay="steal()">')`;
+      CREATE TABLE wp_films (id INT, code LONGBLOB);
+      INSERT INTO wp_films VALUES (1, CONCAT('https://', REPEAT('a.', 1000000), '<video autoplay oncanplay="steal()">'))`;
     const quiet = 'wp user create quiet quiet@evil.example --role=subscriber';
     await done(website.run(`(${quiet} && wp db query) 2>/dev/null`, hidden));
     expect(await first.run(proveClean)).toMatchObject({

@@ -107,13 +107,15 @@ foreach ( array(
 
 echo "\n# Scripts, PHP, packages and rights in every table, each with how often it stands there and in which row first\n";
 $script = implode( "\\s*", str_split( "javascript:" ) );
-$signs  = "<(script|iframe|object|embed|base|meta)|(u00|x)3c(script|iframe)|$script|data:text/html|[^a-z][nrt]?on[a-z]+\\s*=|<[?][^x]|[\$][a-z_]+ *=|(eval|assert|exec|system|passthru|popen|proc_open|include|require|file_[a-z_]+|call_user_func|wp_[a-z_]+|add_[a-z]+|atob|unescape|fromCharCode)[(]|base64_decode|gzinflate|str_rot13|O:[0-9]+:|https?://(?!downloads[.]wordpress[.]org/)[^\\s\"]+[.](zip|phar)\\b|wp-config|^administrator\$|role.{0,12}administrator";
+$signs  = "<(script|iframe|object|embed|base|meta)|(u00|x)3c(script|iframe)|$script|data:text/html|[^a-z][nrt]?on[a-z]+\\s*=|<[?][^x]|[\$][a-z_]+ *=|(eval|assert|exec|system|passthru|popen|proc_open|include|require|file_[a-z_]+|call_user_func|wp_[a-z_]+|add_[a-z]+|atob|unescape|fromCharCode)[(]|base64_decode|gzinflate|str_rot13|O:[0-9]+:|https?://(?!downloads[.]wordpress[.]org/)[^\\s\"]{1,3000}[.](zip|phar)\\b|wp-config|^administrator\$|role.{0,12}administrator";
 $secret = "token|secret|credential|passw|passkey|auth(?!or)|webhook|magic|bypass|trusted|whitelist|login|hash|pubkey|_key|apikey";
+// PHP gives up a long text, behind which a burglar could hide the rest.
+ini_set( "pcre.backtrack_limit", "1000000000" );
 // Some builders of pages and some plugins keep encoded what they show or run.
 $read = function ( $text ) {
 	$text = str_replace( "\\/", "/", $text );
 	preg_match_all( "~[a-z0-9+/]{24,}+=*~i", $text, $parts );
-	$inner = array_filter( array_map( "base64_decode", $parts[0] ), function ( $part ) { return preg_match( "~^[^\\x00-\\x08]+\$~u", $part ); } );
+	$inner = array_filter( array_map( "base64_decode", $parts[0] ), function ( $part ) { return preg_match( "~^[^\\x00-\\x08\\x0e-\\x1f]+\$~", $part ); } );
 	return html_entity_decode( str_ireplace( "&lt", "&amp;lt", rawurldecode( implode( " ", array_merge( array( $text ), $inner ) ) ) ), ENT_QUOTES | ENT_HTML5 );
 };
 $own   = preg_replace( "/^www[.]/", "", strtolower( parse_url( get_option( "home" ), PHP_URL_HOST ) ) );
@@ -137,11 +139,11 @@ foreach ( $wpdb->get_col( "SHOW FULL TABLES WHERE Table_type = \"BASE TABLE\"" )
 			foreach ( $parts[0] as $part ) {
 				$found[ $part ][] = $row["id"];
 			}
-			preg_match_all( "~(?:^|\")([\\w.-]*(?:$secret)[\\w.-]*)(?:\"|\$)~i", $text, $parts );
+			preg_match_all( "~(?:^|\")([\\w.-]{0,200}(?:$secret)[\\w.-]{0,200})(?:\"|\$)~i", $text, $parts );
 			foreach ( array_unique( $parts[1] ) as $name ) {
 				$keys[ $name ][] = "$table.$column {$row["id"]}";
 			}
-			preg_match_all( "~//(?:[^/\\s@]*@)?([a-z0-9\\x80-\\xff-]+(?:[.][a-z0-9\\x80-\\xff-]+)+)|(GTM-[A-Z0-9]+)~i", $text, $parts );
+			preg_match_all( "~//(?:[^/\\s@]*@)?([a-z0-9\\x80-\\xff-]{1,99}(?:[.][a-z0-9\\x80-\\xff-]{1,99}){1,99})|(GTM-[A-Z0-9]+)~i", $text, $parts );
 			foreach ( array_unique( array_map( "strtolower", array_filter( array_merge( $parts[1], $parts[2] ) ) ) ) as $host ) {
 				$hosts[ $host ][] = "$table.$column {$row["id"]}";
 			}
