@@ -36,8 +36,9 @@ grep -HE "curl|wget|eval|base64|php|/tmp" ~/.{bashrc,profile,bash_profile,bash_l
 echo "# Programs where none belong"
 plugins=$(wp plugin list --field=name | paste -sd "|" -)
 themes=$(wp theme list --field=name | paste -sd "|" -)
-find "${beyond[@]}" \( -path "*wp-content/*" -o -path "*$contents/*" \) -type f -iname "*.ph*" -print | grep -vE "/(plugins/($plugins)(/|[.]php\$)|themes/($themes)/)" |
-  xargs -r -d "\n" grep -lvE "^(<[?]php ?)?(// Silence is golden[.]?|return \[.x-generator.*)?\$" # honest ones hold no more
+quote=$(printf "\047") # around the texts of translations, beside which no function stands
+find "${beyond[@]}" \( -path "*wp-content/*" -o -path "*$contents/*" \) -type f -iname "*.ph*" -print | grep -vE "^([.]/)?$contents/(plugins/($plugins)(/|[.]php\$)|themes/($themes)/)" |
+  xargs -r -d "\n" grep -lvE "^(<[?]php ?)?(// Silence is golden[.]?|return \[($quote([^$quote\\\\]|\\\\.)*$quote|\"\\\\0\"|=>|[][,. 0-9])*;)?\$" # honest ones hold no more
 find "${beyond[@]}" -type f -size -1024k ! -iname "*.ph*" ! -iname "*.md" ! -iname "*.txt" -exec grep -lE "<[?]php" {} +
 
 echo "# How many programs came or were changed in the last 30 days, whatever date they show"
