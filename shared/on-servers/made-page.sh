@@ -34,6 +34,8 @@ $wp_filter = array_map( function ( $does ) {
 	// Some plugins switch themselves off where the command line has an older PHP or lacks what they need.
 	"deactivate_plugin"                          => function () { exit; },
 	"pre_update_option_active_plugins"           => function () { exit; },
+	// It begins a draft for whoever opens the dashboard.
+	"wp_dashboard_setup"                         => function () { remove_meta_box( "dashboard_quick_press", "dashboard", "side" ); },
 	"determine_current_user"                     => function () use ( $asked ) { return (int) substr( $asked["fragment"], 7 ); },
 ) );
 chdir( dirname( $script ) );
