@@ -67,7 +67,7 @@ export async function demandDelivered(world: World, id: string) {
   }
 }
 
-/** Nobody has built on its lines. */
+/** It is not the repository’s own by now, as what was verified on the live website is, and nobody has built on its lines. */
 async function canLeave({ cloud }: World, { id, site }: Action, head: string): Promise<boolean> {
   const source = await sourceOfWebsite(cloud, site.id);
   const { open_changes } = await cloud.database
@@ -75,7 +75,8 @@ async function canLeave({ cloud }: World, { id, site }: Action, head: string): P
     .select('open_changes')
     .where('id', '=', id)
     .executeTakeFirstOrThrow();
-  for (const { from, to } of open_changes ?? []) {
+  if (!open_changes?.length) return false;
+  for (const { from, to } of open_changes) {
     const taken = await source?.repository.join({ ours: head, theirs: from, base: to });
     if (taken?.conflicts.length) return false;
   }
