@@ -28,10 +28,13 @@ const LANGUAGES = `<?php add_filter( 'redirect_canonical', function ( $to ) {
   return is_front_page() ? home_url( '/' ) : $to;
 } );`;
 
-/** As many themes do that keep their fonts by themselves. */
+/** As many themes do that keep their fonts by themselves, and write them by what WordPress has for that. */
 const FONTS = `<?php add_action( 'template_redirect', function () {
   $styles = wp_remote_get( 'https://fonts.googleapis.com/css2?family=Rye' );
   wp_remote_retrieve_body( $styles ) || wp_die( 'There is no style.' );
+  require_once ABSPATH . 'wp-admin/includes/file.php';
+  WP_Filesystem();
+  $GLOBALS['wp_filesystem']->mkdir( WP_CONTENT_DIR . '/fonts' );
 } );`;
 
 /** A person's Local app, and what our app does in it for one website. */

@@ -69,6 +69,10 @@ export const isolationFilters = (
 		? array( 'headers' => array(), 'body' => '/* no fonts */', 'response' => array( 'code' => 200, 'message' => 'OK' ), 'cookies' => array() )
 		: new WP_Error( 'trellane_local', ${phpLiteral(sentence)} );
 }, PHP_INT_MIN, 3 );
+// Themes write their styles while a page is made. Where they may not, the page is still whole, and nobody is asked for FTP.
+add_filter( 'filesystem_method', static function () {
+	return 'direct';
+} );
 // Forms thank whoever tries them.
 add_filter( 'pre_wp_mail', '__return_true', PHP_INT_MIN );
 add_filter( 'automatic_updater_disabled', '__return_true' );
