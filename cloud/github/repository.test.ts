@@ -66,18 +66,25 @@ test('a file that has changed with each of many commits holds up nobody', async 
   expect(performance.now() - begun).toBeLessThan(4000);
 });
 
-test('a few kilobytes that name half a million files hold up nobody', async () => {
+test('a few kilobytes that name half a million files, or hold gigabytes, hold up nobody', async () => {
   const { folder, repository } = await newRepository();
-  let held = (await gitWith(folder, '', 'hash-object', '-w', '--stdin')).toString().trim();
-  let kind = '100644 blob';
-  for (let depth = 0; depth < 3; depth++) {
-    const names = Array.from({ length: 80 }, (_, at) => `${kind} ${held}\t${at}\n`);
-    held = (await gitWith(folder, names.join(''), 'mktree')).toString().trim();
-    kind = '040000 tree';
-  }
-  const commit = `tree ${held}\nauthor R <r> 0 +0000\ncommitter R <r> 0 +0000\n\n`;
-  const head = await gitWith(folder, commit, 'hash-object', '-w', '-t', 'commit', '--stdin');
-  const of = head.toString().trim();
-  await expect(repository.filesAt(of)).rejects.toThrow('too many files');
-  await expect(repository.versionsIn({ of: [of] })).rejects.toThrow('too many files');
+  const make = async (content: string, ...order: string[]) =>
+    (await gitWith(folder, content, ...order)).toString().trim();
+  const holding = (kind: string, held: string) =>
+    make(Array.from({ length: 80 }, (_, at) => `${kind} ${held}\t${at}\n`).join(''), 'mktree');
+  const committed = (tree: string) =>
+    make(
+      `tree ${tree}\nauthor R <r> 0 +0000\ncommitter R <r> 0 +0000\n\n`,
+      ...['hash-object', '-w', '-t', 'commit', '--stdin'],
+    );
+  const file = await make('a'.repeat(100_000), 'hash-object', '-w', '--stdin');
+  const twice = async (...held: [string, string]) => holding('040000 tree', await holding(...held));
+  const thousands = await twice('100644 blob', file);
+  const files = await repository.filesAt(await committed(thousands));
+  await expect(repository.contentsOf(files)).rejects.toThrow('too large together');
+  // Git names other repositories more quickly than files.
+  const more = await twice('160000 commit', '1'.repeat(40));
+  const of = [await committed(await holding('040000 tree', more))];
+  await expect(repository.filesAt(of.join())).rejects.toThrow('too many files');
+  await expect(repository.versionsIn({ of })).rejects.toThrow('too many files');
 });

@@ -141,6 +141,8 @@ const MOST_FILES = 300_000;
 /** In bytes of Git's lists. */
 const MOST_LISTED = 32 * 1024 * 1024;
 const tooMany = () => new Refusal(409, 'This repository holds too many files for a website.');
+/** In bytes of files that are read at once. Thousands of them may be one that lies there once. */
+const MOST_CONTENT = 256 * 1024 * 1024;
 
 /** What commits hold, by folder and commit. That never changes, and is asked for several times in a row. */
 const lists = new Map<string, string>();
@@ -235,6 +237,8 @@ export function repositoryIn(folder: string, origin?: Origin): Repository {
 
     async contentsOf(files) {
       if (!files.length) return [];
+      if (files.reduce((bytes, { size }) => bytes + size, 0) > MOST_CONTENT)
+        throw new Refusal(413, 'The files of this repository are too large together.');
       const order = files.map(({ sha }) => `${sha}\n`).join('');
       const output = await gitWith(folder, order, 'cat-file', '--batch');
       const contents = [];

@@ -188,6 +188,7 @@ export default {
     'The chosen folder {folder} is not there. Connect its disk, or choose another folder. Nothing was changed.',
   refusedFile: 'The file is {path}.',
   repositoryTooLarge: 'This repository holds too many files for a website.',
+  repositoryTooHeavy: 'The files of this repository are too large together.',
   repositoryTooMany:
     'The repository holds more than 10,000 files and folders. Existing files were preserved.',
   attemptKeptLines:
