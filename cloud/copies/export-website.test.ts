@@ -91,7 +91,7 @@ const run: Run = async ({ command, input, limit }) => {
   };
 };
 const exported = (progress: Progress = { filesCopied: 0, bytesCopied: 0 }) =>
-  exportWebsite(run, { folder, progress });
+  exportWebsite(run, { from: website, folder, progress });
 
 describe.skipIf(process.platform === 'win32')('an export', () => {
   test('of a network with very many tables keeps nobody waiting', async () => {

@@ -16,6 +16,7 @@ import {
   quoted,
   type RunningCommand,
   reasonIn,
+  whyNotThere,
 } from '../website-server/index.ts';
 import { ExportFault } from './fault.ts';
 import { emptyFolder, type StoredContent, saveInventory, withFile } from './stored-export.ts';
@@ -37,10 +38,10 @@ async function demandRoom(folder: string) {
     throw new ExportFault('Trellane’s service has no room for a copy of this website now.');
 }
 
-/** Takes over a website's files, then its database, into a folder of the service. */
+/** Takes over the files of a website's folder, then its database, into a folder of the service. */
 export async function exportWebsite(
   byLogin: Run,
-  { folder, progress }: { folder: string; progress: Progress },
+  { from, folder, progress }: { from: string; folder: string; progress: Progress },
 ): Promise<Omit<CopyManifest, 'jobId' | 'binding'>> {
   // WP-CLI runs what people with this website alone have put there, and links of theirs lead to others.
   const run: Run = ({ command, ...more }) => byLogin({ command: byOwner(command), ...more });
@@ -60,7 +61,7 @@ export async function exportWebsite(
   }
   progress.phase = 'copying-files';
   const there = await answerOf(byLogin({ command: 'true' }));
-  if (there.exitCode && there.stderr) throw new ExportFault(reasonIn(there.stderr));
+  if (there.exitCode && there.stderr) throw new ExportFault(whyNotThere(from, there.stderr));
   const website = await readPlaces(run);
   const tree = await withFile(folder, 'content', (file) =>
     readWebsite(run, website.places, {

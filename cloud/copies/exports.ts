@@ -233,7 +233,7 @@ export class WebsiteExports {
       const begun = new Date();
       const contents = await exportWebsite(
         (command) => servers.runLong(place, { ...command, signal }),
-        { folder, progress },
+        { from: place.folder, folder, progress },
       );
       signal.throwIfAborted();
       if (await restoredSince(this.#options.database, siteId, begun))

@@ -1,7 +1,7 @@
 export { WebsiteServers } from './access.ts';
 export { ASK, byOwner, DEMAND_WP_CLI, NO_WP_CLI } from './as-owner.ts';
 export { BELONGS_HERE } from './as-website.ts';
-export { OWN_TOOLS, quoted } from './commands.ts';
+export { OWN_TOOLS, quoted, whyNotThere } from './commands.ts';
 export { LOGIN_NOT_LET_IN, NothingStarted, type OnRefused } from './connections.ts';
 export {
   ACCESS_ENDED,

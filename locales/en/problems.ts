@@ -299,6 +299,7 @@ export default {
   commandTooLong: 'The command took too long and was ended.',
   commandEnded: 'The command was ended before it was done.',
   keyMayBeLeft: 'Its key may still be on the server, in the line that ends with {line}.',
+  loginsNotChangedWhy: 'The server did not change its logins ({reason}).',
   loginsNotChanged: 'The server did not change its logins.',
   runnerGone:
     'The person whose computer runs this can’t work on the website now. Edit and save this schedule to have it run on your own computer.',
@@ -442,6 +443,7 @@ export default {
     'Have an agent close {names} to the server’s other accounts, and look at a page there afterwards.',
   keyAdministrator: 'The website’s files belong to an account that manages the whole server.',
   keyReadOnly: 'The login can’t change the website’s files.',
+  keyNotSeenWhy: 'The server could not be looked at ({reason}).',
   keyNotSeen: 'The server could not be looked at.',
   keyNone: 'This website has no server login of its own.',
   keyDoubted:
@@ -508,6 +510,7 @@ export default {
   exportTooMany: 'The website has more files or folders than a copy can hold.',
   exportNoFolder:
     'There is no folder {folder} on the website’s server. Nothing was changed. If the website has moved, set its new folder under Connections in its settings. If it is lost, create this folder empty.',
+  exportFolderClosed: 'The website’s folder can’t be opened on its server ({reason}).',
   exportNoDump:
     'The server has no mysqldump for this account, by which the website’s database is copied. Ask your host to install it.',
   exportDatabaseFailed: 'The website’s database could not be exported ({reason}).',

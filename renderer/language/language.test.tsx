@@ -92,6 +92,13 @@ test('a sentence written in English is shown by the last message that has it', (
   ]);
 });
 
+test('what a website’s server can say keeps no window busy', () => {
+  const said = `${'The file is a. '.repeat(30)}Pay!`;
+  const begun = process.cpuUsage();
+  expect(ownedCopy(said)).toBe(said);
+  expect(process.cpuUsage(begun).user).toBeLessThan(1_000_000);
+});
+
 test('a sentence about a website is shown with its name, and no other is taken for it', () => {
   const texts = ['Connecting tidemill.example…', 'Connecting to the server…', 'Connecting …'];
   applyLanguage('ann', 'uk');

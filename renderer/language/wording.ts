@@ -46,15 +46,20 @@ const sentences = (['spoken', 'problems'] as const).flatMap((namespace) =>
 export const ownedCopy = (text: string): string =>
   translated(text) ?? joined(text.split(/(?<=\.) (?=[A-Z])/)) ?? text;
 
-/** What was put together from texts that are known one by one, of which some have several sentences. */
-function joined(sentences: readonly string[]): string | undefined {
+/**
+ * What was put together from texts that are known one by one, of which some have several sentences. A website's server may have
+ * said it, in words that can be taken apart in millions of ways: each rest that is not known is tried once.
+ */
+function joined(sentences: readonly string[], unknown = new Set<number>()): string | undefined {
   if (!sentences.length) return '';
+  if (unknown.has(sentences.length)) return undefined;
   // The shortest first: a name in one could be taken for all that follows.
   for (let end = 1; end <= sentences.length; end++) {
     const known = translated(sentences.slice(0, end).join(' '));
-    const others = known === undefined ? undefined : joined(sentences.slice(end));
+    const others = known === undefined ? undefined : joined(sentences.slice(end), unknown);
     if (others !== undefined) return `${known} ${others}`.trimEnd();
   }
+  unknown.add(sentences.length);
   return undefined;
 }
 

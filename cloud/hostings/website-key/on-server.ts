@@ -4,6 +4,7 @@ import {
   LOGIN_NOT_LET_IN,
   NothingStarted,
   quoted,
+  reasonIn,
   type ServerPlace,
   type ServerSignIn,
   type ShortCommand,
@@ -35,7 +36,13 @@ const SHARED = 'This website shares its server account with others.';
 const READS_OTHERS = 'This website’s login can also read another website’s folder on its server.';
 const ADMINISTRATOR = 'The website’s files belong to an account that manages the whole server.';
 const READ_ONLY = 'The login can’t change the website’s files.';
-const NOT_SEEN = 'The server could not be looked at.';
+/** The server's own words stand in brackets, so that nobody takes them for Trellane's. */
+const notSeen = (reason: string) =>
+  reason ? `The server could not be looked at (${reason}).` : 'The server could not be looked at.';
+const notChanged = (reason: string) =>
+  reason
+    ? `The server did not change its logins (${reason}).`
+    : 'The server did not change its logins.';
 
 /** Why a website gets no login of its own. */
 export interface Problem {
@@ -71,7 +78,7 @@ export async function lookAround(
     websites: named('website: '),
     others: named('other: '),
   };
-  if (exitCode !== 0) return { ...seen, problem: failed(stderr.trim() || NOT_SEEN) };
+  if (exitCode !== 0) return { ...seen, problem: failed(notSeen(reasonIn(stderr))) };
   const open = named('open: ');
   if (open.length && open.length === seen.others.length) {
     const reaches = open.filter(isPath).slice(0, 10).join(', ');
@@ -179,7 +186,7 @@ async function change(
   try {
     // The website's folder may have gone since.
     const { exitCode, stderr } = await servers.run({ ...place, folder: '.' }, { command });
-    return exitCode === 0 ? undefined : stderr.trim() || 'The server did not change its logins.';
+    return exitCode === 0 ? undefined : notChanged(reasonIn(stderr));
   } catch (error) {
     if (error instanceof NothingStarted) return error.message;
     throw error;
