@@ -1,4 +1,5 @@
-import { lookup } from 'node:dns';
+import type { LookupAddress } from 'node:dns';
+import { lookup } from 'node:dns/promises';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { Refusal } from '../http/refusal.ts';
 
@@ -25,6 +26,8 @@ export class InnerAddress extends Refusal {
 export class Reach {
   readonly #inner = listOf(...INNER);
   readonly #exceptions: { list: BlockList; port: number | undefined }[];
+  /** The names that are being looked up: the system does that for a few at a time, and one may never be answered. */
+  readonly #asked = new Map<string, Promise<LookupAddress[]>>();
 
   /** Inner addresses that may be called all the same, as "10.1.2.3", "10.1.2.3:22" or "10.1.0.0/16". */
   constructor(exceptions: readonly string[] = []) {
@@ -44,15 +47,26 @@ export class Reach {
       port,
       lookup: (name, options, found) => {
         if (isRefused) return found(new InnerAddress(), '');
-        lookup(name, { ...options, all: true }, (error, all = []) => {
-          const open = all.filter(({ address }) => this.#mayCall(address, port));
-          const [first] = open;
-          if (error || !first) found(error ?? new InnerAddress(), '');
-          else if (options.all) found(null, open);
-          else found(null, first.address, first.family);
-        });
+        this.#addressesOf(name).then(
+          (all) => {
+            const open = all.filter(({ address }) => this.#mayCall(address, port));
+            const [first] = open;
+            if (!first) found(new InnerAddress(), '');
+            else if (options.all) found(null, open);
+            else found(null, first.address, first.family);
+          },
+          (error) => found(error, ''),
+        );
       },
     };
+  }
+
+  #addressesOf(name: string): Promise<LookupAddress[]> {
+    const asked = this.#asked.get(name);
+    if (asked) return asked;
+    const answer = lookup(name, { all: true }).finally(() => this.#asked.delete(name));
+    this.#asked.set(name, answer);
+    return answer;
   }
 
   #mayCall(address: string, port: number): boolean {
