@@ -1,7 +1,8 @@
 # Orders that a restore has replaced come back under their numbers, as they were then: with their items, payments and notes, their
-# subscriptions, and customers who had registered. No plugin notices it, so nobody is written to or charged.
+# subscriptions, and customers who had registered. What they have used up of a coupon stays used. No plugin notices it, so nobody is
+# written to or charged.
 return_orders() {
-  local orders items notes people sold name prefix
+  local orders items notes coupons people sold name prefix
   kept=$work/$undo
   login=$kept/login
   prefix=$(own_prefix)
@@ -31,6 +32,8 @@ return_orders() {
   [ "$orders" != 0 ] || { echo "No order is missing."; return; }
   items=$(numbers order_item_id "$(former woocommerce_order_items) WHERE order_id IN ($orders)")
   notes=$(numbers comment_ID "$(former comments) WHERE comment_post_ID IN ($orders)")
+  coupons=$(numbers was.ID "$(former posts) was JOIN ${prefix}posts one USING (ID) WHERE one.post_type = \"shop_coupon\"
+    AND BINARY LOWER(was.post_title) IN (SELECT BINARY LOWER(order_item_name) FROM $(former woocommerce_order_items) WHERE order_item_type = \"coupon\" AND order_id IN ($orders))")
   people=$(numbers was.ID "$(former users) was JOIN $(former usermeta) role ON role.user_id = was.ID AND role.meta_key = \"${prefix}capabilities\"
     WHERE role.meta_value REGEXP \"^a:1:.s:[0-9]+:.(customer|subscriber).;b:1;.\$\" AND was.ID NOT IN (SELECT ID FROM ${prefix}users) AND user_email NOT IN (SELECT user_email FROM ${prefix}users)")
   # Also by orders that were paid or cancelled since.
@@ -45,6 +48,7 @@ return_orders() {
     echo "START TRANSACTION;"
     rows posts ID "$orders"
     rows postmeta post_id "$orders"
+    rows postmeta "meta_key IN (\"usage_count\", \"_used_by\") AND post_id" "$coupons"
     rows comments comment_post_ID "$orders"
     rows commentmeta comment_id "$notes"
     rows woocommerce_order_itemmeta order_item_id "$items"
