@@ -80,6 +80,14 @@ add_action( 'init', function () {
 	die( 'Thank you' );
 } );`;
 
+/** Charges customers for what is due when a page is done, as WooCommerce's queue does. */
+const QUEUE = `<?php
+add_action( 'shutdown', function () {
+	if ( is_admin() && apply_filters( 'action_scheduler_allow_async_request_runner', true ) ) {
+		touch( ABSPATH . 'charged' );
+	}
+} );`;
+
 describe.skipIf(!hasRealWebsite)('a website that moves to another server', () => {
   let website: RealWebsite;
   let first: Server;
@@ -168,6 +176,9 @@ describe.skipIf(!hasRealWebsite)('a website that moves to another server', () =>
     const there = withValues(copy, await prepareMove(first, second));
     await done(second.run(NAME_DATABASE));
     await done(
+      website.run('mkdir -p wp-content/mu-plugins; cat > wp-content/mu-plugins/queue.php', QUEUE),
+    );
+    await done(
       first.run(
         [
           ['blog', 'wp_blog_', `${REAL_WEBSITE}/blog`],
@@ -207,6 +218,18 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     const address = await done(second.run("sed -n 's/.* at //p' web-server.txt"));
     const look = lookAtNewServer.replace('203.0.113.20:443', address);
     expect(await done(second.run(look))).toMatch(/Harbor Bakery[\s\S]*\n200 /);
+    for (const [server, charges] of [
+      [first, true],
+      [second, false],
+    ] as const) {
+      const ask = (server === first ? 'curl -s "https://harborbakery.example/"' : look).replace(
+        '.example/',
+        '.example/wp-admin/admin-ajax.php',
+      );
+      await done(server.run(ask));
+      const charged = await server.run(`cd ${server.folder} && rm charged`);
+      expect(charged.code === 0).toBe(charges);
+    }
     const seen = await done(
       second.run(`cd ${second.folder} && ${withValues(seeAsVisitors, { server: address })}`),
     );
