@@ -2,7 +2,8 @@
 # "https://…/wp-admin/#person-1". Nobody signs in for it, so nobody is told, and no session ends. ADDRESS
 made_page() (
   [ -f wp-load.php ] || cd "$(said ABSPATH)" || exit
-  page=$1 timeout 60 bash -c "php -d display_errors=stderr -d log_errors=1 -d error_log=" <<"PHP"
+  # PHP takes several times as much room here as on a web server, which keeps programs ready to run.
+  page=$1 timeout 60 bash -c "php -d memory_limit=512M -d display_errors=stderr -d log_errors=1 -d error_log=" <<"PHP"
 <?php
 $asked   = parse_url( getenv( "page" ) ) + array( "path" => "/", "query" => "", "fragment" => "" );
 $script  = preg_match( "~wp-login[.]php$|wp-admin/(admin-ajax[.]php)?$~", $asked["path"], $own ) ? preg_replace( "~/$~", "/index.php", $own[0] ) : "index.php";
