@@ -55,6 +55,25 @@ test('a server that sends on while nobody reads is left before it fills the memo
   server.close();
 });
 
+test('a server that goes on after the end of its answer ends its own command alone', async () => {
+  const server = await ownServer((channel) => {
+    const { _protocol: words, _sock: wire } = Object(channel)._client;
+    const { id } = Object(channel).outgoing;
+    wire.cork();
+    words.channelExtData(id, Buffer.from('one'), 1);
+    words.channelEOF(id);
+    words.channelExtData(id, Buffer.from('more'), 1);
+    words.channelData(id, Buffer.from('more'));
+    wire.uncork();
+    channel.close();
+  });
+  const channel = await server.run();
+  channel.resume();
+  channel.stderr.resume();
+  await once(channel, 'close');
+  server.close();
+});
+
 test('a server that packs all it says, of which little could become endless, is not heard', async () => {
   const server = await ownServer((channel) => channel.end(), { compress: ['zlib@openssh.com'] });
   await expect(server.run()).rejects.toThrow('does not answer');

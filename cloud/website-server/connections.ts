@@ -113,7 +113,7 @@ export class ServerConnections {
       const channel = await new Promise<ClientChannel>((resolve, reject) =>
         begin(client, (error, opened) => {
           if (error) return reject(error);
-          endWithFlood(client, opened);
+          withstand(client, opened);
           listen(opened);
           resolve(opened);
         }),
@@ -201,9 +201,11 @@ const end = (client: Promise<Client>) =>
 /** In bytes. The library lets a server send some 4 MB that nobody has read yet. */
 const MOST_UNREAD = 8 * 1024 * 1024;
 
-/** A server that sends on all the same would fill the memory of the whole service. */
-function endWithFlood(client: Client, channel: ClientChannel) {
+/** A server that breaks the rules of SSH must neither end the whole service nor fill its memory. */
+function withstand(client: Client, channel: ClientChannel) {
   for (const stream of [channel, channel.stderr]) {
+    // So it is told that something came after the end.
+    stream.on('error', () => {});
     const give = stream.push.bind(stream);
     stream.push = (piece) => {
       if (stream.readableLength > MOST_UNREAD) client.destroy();
