@@ -1,14 +1,16 @@
 import { execFile, execFileSync } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { request } from 'node:http';
 import { join, resolve } from 'node:path';
-import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import { createRestoreCheck } from '../main/copies/database/index.ts';
+import type { SiteCopyReceipt } from '../main/copies/jobs/index.ts';
+import { createCopyPreviews } from '../main/copies/preview/index.ts';
 import {
   type LocalPreparationAction,
   type LocalPreparationRequest,
   localAuthority,
+  localPrograms,
   preparedFolder,
 } from '../main/local/app/index.ts';
 import { preparation } from '../main/local/preparation/test-copy.ts';
@@ -35,6 +37,18 @@ const FONTS = `<?php add_action( 'template_redirect', function () {
   require_once ABSPATH . 'wp-admin/includes/file.php';
   WP_Filesystem();
   $GLOBALS['wp_filesystem']->mkdir( WP_CONTENT_DIR . '/fonts' );
+} );`;
+
+/** As plugins do that compare addresses, and that send whoever comes without https there. */
+const ADDRESSES = `<?php add_action( 'template_redirect', function () {
+  if ( ! is_ssl() ) { wp_redirect( "https://{$_SERVER['HTTP_HOST']}{$_SERVER['REQUEST_URI']}" ); exit; }
+  $asked = ( is_ssl() ? 'https' : 'http' ) . "://{$_SERVER['HTTP_HOST']}/";
+  0 === strpos( home_url( '/' ), $asked ) || wp_die( 'This is another page.' );
+  setcookie( 'oven', 'rye', 0, '/', '', is_ssl() );
+  foreach ( $_FILES as $sent ) {
+    require_once ABSPATH . 'wp-admin/includes/file.php';
+    exit( $sent['error']['menu'] . wp_handle_upload( $sent )['error'] );
+  }
 } );`;
 
 /** A person's Local app, and what our app does in it for one website. */
@@ -64,24 +78,37 @@ async function computer() {
   return {
     order,
     websites,
+    async preview(receipt: SiteCopyReceipt) {
+      const { wpCli, ...programs } = localPrograms(localApp);
+      const [runtime, php] = [await programs.database(), await programs.php()];
+      if (!runtime || !php) throw new Error('The Local app has no programs.');
+      const verifyDatabase = createRestoreCheck(sandboxLauncher);
+      const open = createCopyPreviews({ sandboxLauncher, wpCli, verifyDatabase });
+      const shown = await open({ receipt, runtime, php, signal });
+      onTestFinished(() => shown.stop());
+      return (await run('curl', ['-s', shown.url])).stdout;
+    },
     take: (action: LocalPreparationAction) =>
       websites.provision({ ...order, action }, signal, admit, admit),
     runs: () => websites.running(localAuthority(order)),
-    page: (host: string) =>
-      new Promise<string>((answered, failed) => {
-        request({ port: routerPort, headers: { host }, agent: false }, (answer) =>
-          answered(text(answer)),
-        )
-          .on('error', failed)
-          .end();
-      }),
+    /** With its headers. */
+    page: async (host: string, ...sent: string[]) =>
+      (
+        await run('curl', [
+          '-si',
+          '-H',
+          `Host: ${host}`,
+          ...sent,
+          `http://127.0.0.1:${routerPort}/`,
+        ])
+      ).stdout,
   };
 }
 
 test.runIf(canRun)(
   'a local WordPress runs with a person’s own settings, as long as it loads the guard',
   async () => {
-    const { order, websites, take, runs, page } = await computer();
+    const { order, websites, take, runs, page, preview } = await computer();
     await expect
       .poll(async () => (await take('create')).state, { timeout: 200_000 })
       .toBe('created');
@@ -102,10 +129,12 @@ test.runIf(canRun)(
         ...Object.fromEntries(files.map((name) => [name, readFileSync(join(live, name), 'utf8')])),
         'wp-content/mu-plugins/languages.php': LANGUAGES,
         'wp-content/mu-plugins/fonts.php': FONTS,
+        'wp-content/mu-plugins/addresses.php': ADDRESSES,
       },
       database: (await wp(live, 'db', 'export', '-')).stdout,
     });
     onTestFinished(() => rmSync(folder, { recursive: true }));
+    expect(await preview(copy)).toMatch(/href="http:\/\/127\.0\.0\.1:\d+\//);
     order.copy = copy;
     await take('prepare-files');
     await take('prepare-database');
@@ -114,6 +143,14 @@ test.runIf(canRun)(
     delete order.copy;
 
     const { host } = new URL(site.url);
+    const front = await page(host);
+    expect(front).toMatch(/^Set-Cookie: oven=rye; path=\/\r$/im);
+    expect(front).not.toContain(`https://${host}`);
+    // It can keep no files, and says so to forms and to whoever adds pictures.
+    expect(await page(host, '-F', 'plan[menu]=@package.json')).toMatch(
+      /\b7This is a copy on your computer/,
+    );
+
     const settings = join(preparedFolder(site.path), 'wp-config.php');
     const own = readFileSync(settings, 'utf8');
     const write = (text: string) => writeFileSync(settings, text);

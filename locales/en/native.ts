@@ -6,6 +6,7 @@ export default {
     'A program had replaced shared files of this website here. What it wrote lies in this terminal’s folder as: {names}',
   copyShowsPages:
     'This copy shows what visitors see. The website’s sign-in and administration are not part of it.',
+  copyKeepsNoFiles: 'This is a copy on your computer, and it keeps no new files.',
   copyBack: 'Back to the website',
   workflowInForce: '{website}: the workflow is in force.',
   copyProven: '{website}: the copy on this computer is complete and proven.',

@@ -60,10 +60,10 @@ require_once ABSPATH . 'wp-settings.php';
  * What a plugin does before all others, so that the website works here, at this address, and sends nothing away; the sentence is
  * for whatever would send a request.
  */
-export const isolationFilters = (
-  url: string,
-  sentence: string,
-) => `add_filter( 'pre_http_request', static function ( $answer, $request, $address ) {
+export function isolationFilters(url: string, sentence: string): string {
+  const { hostname: host } = new URL(url);
+  const served = `#https(?=(\\W{3,9}|%3A%2F%2F)${host.replaceAll('.', '\\.')}(?![\\w-]|\\.\\w))#`;
+  return `add_filter( 'pre_http_request', static function ( $answer, $request, $address ) {
 	// Many themes keep their fonts by themselves, and ask without end until they get a style.
 	return 'fonts.googleapis.com' === parse_url( $address, PHP_URL_HOST )
 		? array( 'headers' => array(), 'body' => '/* no fonts */', 'response' => array( 'code' => 200, 'message' => 'OK' ), 'cookies' => array() )
@@ -76,20 +76,30 @@ add_filter( 'filesystem_method', static function () {
 // Forms thank whoever tries them.
 add_filter( 'pre_wp_mail', '__return_true', PHP_INT_MIN );
 add_filter( 'automatic_updater_disabled', '__return_true' );
-// Many websites lead everybody to https, where nobody answers here. This one believes that they are there already, while its
-// own addresses and the cookies of whoever signs in stay as they are without it.
-$_SERVER['HTTPS'] = 'on';
-function trellane_served( $url ) {
-	return str_replace( ${phpLiteral(url.replace('http:', 'https:'))}, ${phpLiteral(url)}, $url );
+// Many websites lead everybody to https, where nobody answers here, and plugins compare a page's address with the website's. This
+// one is at https in its own eyes, and only what a browser gets and sends is not.
+function trellane_served( $text ) {
+	return preg_replace( ${phpLiteral(served)}, 'http', $text ) ?? $text;
 }
-add_filter( 'set_url_scheme', 'trellane_served' );
-add_filter( 'redirect_canonical', static function ( $to, $asked ) {
-	return trellane_served( $asked ) === $to ? false : $to;
-}, PHP_INT_MAX, 2 ); // after plugins for languages, which name the front page anew
-add_filter( 'secure_auth_cookie', '__return_false' );
-add_filter( 'auth_redirect_scheme', static function () {
-	return 'auth';
-} );
-add_filter( 'determine_current_user', static function ( $user ) {
-	return $user ? $user : wp_validate_auth_cookie( '', 'auth' );
-}, 11 );`;
+function trellane_believed( $url ) {
+	return str_replace( ${phpLiteral(`http://${host}`)}, ${phpLiteral(`https://${host}`)}, $url );
+}
+if ( 'cli' !== PHP_SAPI ) {
+	$_SERVER['HTTPS'] = 'on';
+	foreach ( array( 'HTTP_ORIGIN', 'HTTP_REFERER' ) as $name ) {
+		if ( isset( $_SERVER[ $name ] ) ) {
+			$_SERVER[ $name ] = trellane_believed( $_SERVER[ $name ] );
+		}
+	}
+	add_filter( 'option_home', 'trellane_believed', 11 );
+	add_filter( 'option_siteurl', 'trellane_believed', 11 );
+	ob_start( 'trellane_served' );
+	header_register_callback( static function () {
+		$headers = preg_grep( '/^Content-Length:/i', headers_list(), PREG_GREP_INVERT );
+		header_remove();
+		foreach ( $headers as $header ) {
+			header( preg_replace( '/^Set-Cookie:.*\\K; *secure\\b/i', '', trellane_served( $header ) ), false );
+		}
+	} );
+}`;
+}
