@@ -1,5 +1,5 @@
 # Says which page is broken now, what PHP says of it, and what has another version since a look found nothing broken: WordPress
-# updates by itself, too. Reads how visitors find the pages.
+# updates by itself, too. Reads how visitors find the pages. [ADDRESS:PORT]
 broken_now() {
   local seen failing broken versions known page name version former new=
   seen=$(cat)
@@ -8,7 +8,7 @@ broken_now() {
   # A moment’s fault is none. Some dashboards never come on the command line.
   if failing=$(sed -n "s/^\(000\|5..\|incomplete\) //p" <<<"$seen" | grep .); then
     sleep 3
-    failing=$(as_visitors <<<"$failing" | while IFS= read -r page; do
+    failing=$(as_visitors "$@" <<<"$failing" | while IFS= read -r page; do
       if [[ $page != *"#person-"* ]] || grep -qsxF "works ${page#* }" "$known"; then echo "$page"; fi
     done)
   fi

@@ -23,7 +23,7 @@ see() {
   local seen
   seen=$(pages_of_each_kind | as_visitors "$server")
   echo "$seen"
-  broken_now <<<"$seen" >&2
+  broken_now "$server" <<<"$seen" >&2
 }
 
 if [ "$before" ]; then see_again; else see; fi
