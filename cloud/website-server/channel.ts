@@ -9,7 +9,7 @@ import {
 } from '../../shared/cloud/index.ts';
 import { Backlog } from './backlog.ts';
 import { graceOf, putsBack } from './commands.ts';
-import { closeChannel } from './connections.ts';
+import { closeChannel } from './limits.ts';
 import { LONGEST_SLEEP } from './live-access.ts';
 
 type Ending = Extract<FromSshServer, { type: 'exit' | 'refused' }>;

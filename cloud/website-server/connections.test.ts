@@ -3,7 +3,8 @@ import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { setTimeout as pause, setImmediate as turn } from 'node:timers/promises';
 import ssh2, { type Algorithms, type ServerChannel } from 'ssh2';
 import { expect, test } from 'vitest';
-import { inTurns, ServerConnections } from './connections.ts';
+import { ServerConnections } from './connections.ts';
+import { inTurns } from './limits.ts';
 import { fingerprintOf } from './place.ts';
 import { Reach } from './reach.ts';
 

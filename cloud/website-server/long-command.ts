@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import { commandOf, signalCommand } from './commands.ts';
-import { closeChannel, type ServerConnections } from './connections.ts';
+import type { ServerConnections } from './connections.ts';
+import { closeChannel } from './limits.ts';
 import type { ServerPlace } from './place.ts';
 import { collected } from './words.ts';
 

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { ClientChannel } from 'ssh2';
 import { commandOf, graceOf, putsBack, signalCommand } from './commands.ts';
-import { closeChannel, NothingStarted, type ServerConnections } from './connections.ts';
+import { NothingStarted, type ServerConnections } from './connections.ts';
+import { closeChannel } from './limits.ts';
 import type { ServerPlace } from './place.ts';
 import { collected } from './words.ts';
 
