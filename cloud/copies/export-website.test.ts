@@ -472,6 +472,7 @@ describe.skipIf(process.platform === 'win32')('an export', () => {
   test.each([
     ['a line before', 'echo "Welcome."; exec /bin/tar "$@"'],
     ['without end after', '/bin/tar "$@"; exec yes'],
+    ['a packed form of', '/bin/tar "$@" | gzip'],
   ])('ends at once where the server prints %s its files', async (_, commands) => {
     program('tar', commands);
     truncateSync(join(website, 'index.php'), 64 * 1024 ** 2);
