@@ -40,6 +40,8 @@ async function read(
     agent: false,
     signal,
   });
+  // What goes wrong once nobody waits for it any more, as after the time is up, must not end the service.
+  asked.on('error', () => {});
   asked.end();
   // One that would rather talk in another way sends no response, and no error.
   const [answer] = await once(asked, 'response', { signal });
