@@ -230,11 +230,17 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
       const charged = await server.run(`cd ${server.folder} && rm charged`);
       expect(charged.code === 0).toBe(charges);
     }
-    const seen = await done(
-      second.run(`cd ${second.folder} && ${withValues(seeAsVisitors, { server: address })}`),
-    );
+    const lookThere = `cd ${second.folder} && ${withValues(seeAsVisitors, { server: address })}`;
+    const seen = await done(second.run(lookThere));
     expect(seen.split('\n').length).toBeGreaterThan(3);
     expect(seen).not.toMatch(/^(?!works https:)/m);
+    const breaks = `${second.folder}/wp-content/mu-plugins/breaks.php`;
+    const fault = '<?php add_action( "template_redirect", fn() => lost() );';
+    await done(second.run(`echo '${fault}' >${breaks}`));
+    expect(await second.run(lookThere)).toMatchObject({
+      errors: expect.stringMatching(/^BROKEN now: 500 .*lost\(\)/m),
+    });
+    await done(second.run(`rm ${breaks}`));
 
     expect(await comment('Written+before')).toBe('302');
     // An update that is under way when the website closes opens it again.
