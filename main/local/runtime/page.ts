@@ -42,6 +42,8 @@ export const localWordPressRequest = (
   signal: AbortSignal,
 ): Promise<PageAnswer> =>
   withTimeLimit(15_000, signal, async (ending) => {
+    // A request that has ended before it began would end the whole app: nobody hears its error.
+    ending.throwIfAborted();
     const headers = { host, 'x-trellane-probe': token };
     const options = { host: '127.0.0.1', port, path, headers, agent: false, signal: ending };
     const [answer]: IncomingMessage[] = await once(get(options), 'response', { signal: ending });
