@@ -35,6 +35,14 @@ PAGE
   mv -fT -- "$to/$hidden/closed.php" "$to/index.php"
 }
 
+# Whoever was paying as it closed has an order in the end. Others may use the database, too, so nobody waits for what began later.
+let_end() {
+  local tries=60 begun
+  sleep 1 # by then it is connected
+  begun=$(sql -e "SELECT GROUP_CONCAT(id) FROM information_schema.processlist WHERE db = DATABASE() AND id != CONNECTION_ID() HAVING COUNT(*)") || return 0
+  while [ "$begun" ] && ((tries--)) && sql -e "SELECT id FROM information_schema.processlist WHERE id IN ($begun)" | grep . >/dev/null; do sleep 0.5; done
+}
+
 # What has come for them takes their place, as the last of all files. Where that has none, nothing is there.
 exchange_doors() {
   local from place

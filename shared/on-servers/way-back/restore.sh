@@ -138,7 +138,7 @@ restore() {
 
   begin
   lay_beside
-  [ "$only" ] || { close_website; exchange_tables; }
+  [ "$only" ] || { close_website; let_end; exchange_tables; }
   exchange_files
   [ "$undo" ] || keep_links || true
   leave_own
