@@ -238,7 +238,7 @@ wp db query "CREATE TABLE ${prefix}usermeta (id INT); CREATE TABLE ${prefix}post
     const fault = '<?php add_action( "template_redirect", fn() => lost() );';
     await done(second.run(`echo '${fault}' >${breaks}`));
     expect(await second.run(lookThere)).toMatchObject({
-      errors: expect.stringMatching(/^BROKEN now: 500 .*lost\(\)/m),
+      errors: expect.stringMatching(/^BROKEN now: 500 [^ #]+ .*lost\(\)/m),
     });
     await done(second.run(`rm ${breaks}`));
 
