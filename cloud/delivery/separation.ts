@@ -12,6 +12,9 @@ interface Installation {
   databaseServer: string;
 }
 
+export const SHARES_DATABASE =
+  'This staging website uses the database of the live website. Give it one of its own first.';
+
 /** The callers of the service wait for twenty seconds. */
 const LIMIT = 12_000;
 /** An address that means the server itself, with or without a port or a socket. */
@@ -37,10 +40,7 @@ export async function demandSeparate(
     production.databaseServer === staging.databaseServer &&
     (isSameServer || production.databaseServer !== 'localhost');
   if (sharesDatabaseServer && production.database === staging.database)
-    throw new Refusal(
-      409,
-      'This staging website uses the database of the live website. Give it one of its own first.',
-    );
+    throw new Refusal(409, SHARES_DATABASE);
 }
 
 export async function installationOf(

@@ -5,6 +5,7 @@ import { OWN_WEBSITE } from '../../shared/server-lists.ts';
 import { Refusal } from '../http/refusal.ts';
 import type { Services } from '../http/route.ts';
 import { byOwner, NothingStarted, quoted, serverOf } from '../website-server/index.ts';
+import { SHARES_DATABASE } from './separation.ts';
 
 /** The callers of the service wait for twenty seconds. */
 const LIMIT = 12_000;
@@ -18,6 +19,8 @@ const EMPTY_CACHE = `wp cache flush --skip-plugins --skip-themes || php -r 'requ
 
 /** What the live website reads, too, would keep that one from writing to its customers. */
 const IS_LIVE = 3;
+/** A host or a person has brought the live website’s settings there. */
+const CHANGES_LIVE = 4;
 const protect = (live: string, liveHome: string) => `set -e
 ${OWN_WEBSITE}
 contents=$(own_contents)
@@ -38,6 +41,11 @@ live=$origin bash -s -- "$contents" >/dev/null 2>&1 <<"END" || true # where its 
 ${ownCache}
 own_cache "$1" </dev/null
 END
+has_lives() {
+  local own
+  own=$(wp config get "$1" </dev/null 2>/dev/null) && [ "$own" = "$(cd "$origin" && wp config get "$1" </dev/null 2>/dev/null)" ]
+}
+if [ "$origin" ] && has_lives DB_NAME && has_lives table_prefix && has_lives DB_HOST; then exit ${CHANGES_LIVE}; fi
 ls "$contents/${SHARED}" 2>/dev/null || true`;
 
 /**
@@ -84,6 +92,7 @@ export async function demandHarmless(
       409,
       'The staging website works with the files of the live website: its wp-content leads there. Give it a copy of its own, then try again.',
     );
+  if (answer?.exitCode === CHANGES_LIVE) throw new Refusal(409, SHARES_DATABASE);
   if (answer?.exitCode !== 0)
     throw new Refusal(
       409,
