@@ -47,7 +47,7 @@ const ADDRESSES = `<?php add_action( 'template_redirect', function () {
   setcookie( 'oven', 'rye', 0, '/', '', is_ssl() );
   foreach ( $_FILES as $sent ) {
     require_once ABSPATH . 'wp-admin/includes/file.php';
-    exit( $sent['error']['menu'] . wp_handle_upload( $sent )['error'] );
+    exit( wp_handle_upload( $sent )['error'] );
   }
 } );`;
 
@@ -146,10 +146,10 @@ test.runIf(canRun)(
     const front = await page(host);
     expect(front).toMatch(/^Set-Cookie: oven=rye; path=\/\r$/im);
     expect(front).not.toContain(`https://${host}`);
-    // It can keep no files, and says so to forms and to whoever adds pictures.
-    expect(await page(host, '-F', 'plan[menu]=@package.json')).toMatch(
-      /\b7This is a copy on your computer/,
-    );
+    // It can keep no files, and says so beside forms' fields and to whoever adds pictures.
+    const sentence = 'This is a copy on your computer, and it keeps no new files.';
+    expect(front).toContain(sentence);
+    expect(await page(host, '-F', 'menu=@package.json')).toMatch(`\r\n\r\n${sentence}`);
 
     const settings = join(preparedFolder(site.path), 'wp-config.php');
     const own = readFileSync(settings, 'utf8');
