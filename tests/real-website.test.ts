@@ -739,7 +739,7 @@ describe.skipIf(!hasRealWebsite)('a real website', () => {
       cat >${unended}`,
       `<?php ob_start( fn( $part ) => str_replace( '</html>', '', $part ), 1 );`,
     );
-    const breaks = `<?php str_contains( file_get_contents( WP_PLUGIN_DIR . '/simple-forms/simple-forms.php' ), 'Version: 2.4.1' ) && add_action( 'wp_footer', 'lost_function' );`;
+    const breaks = `<?php str_contains( file_get_contents( WP_PLUGIN_DIR . '/simple-forms/simple-forms.php' ), 'Version: 2.4.1' ) && add_action( 'wp_footer', fn() => is_user_logged_in() || lost_function() );`;
     await run(`cat >${newer}`, breaks);
     const renew = () => run(withValues(update, { name: 'simple-forms' }));
     expect(await renew()).toMatchObject({
