@@ -718,8 +718,15 @@ describe.skipIf(!hasWholeWebsite)('a website with all that it has', () => {
     // An update that is brought back stays away, until somebody wants it after all.
     const [update = ''] = commandsOf('system-skills/brightfen-project/update.md');
     expect(await done(website.run(update))).toContain('simple-forms has version 2.4.1');
+    // Themes may also lie a folder deeper.
+    const theme = '../contents/themes/harbor.1.0/harbor';
+    const header = 'Theme Name: Harbor\nVersion: 1.0\n';
+    await done(
+      website.run(`mkdir -p ${theme} && cd ${theme} && touch index.php && cat >style.css`, header),
+    );
     const back = await website.bring({ ...part, reason: '"the form is empty"' });
     expect(back.output).toContain('plugin-simple-forms 2.4.1 is not installed again');
+    expect(back.output).not.toContain('sed:');
     expect(await done(website.run(update))).toContain('was put back (2.4.1: the form is empty)');
     const [, replaced = ''] = /(replaced-[\d-]+)\.$/.exec(back.output) ?? [];
     expect(await website.bring({ undo: replaced })).toMatchObject({ code: 0 });
