@@ -39,11 +39,12 @@ const FONTS = `<?php add_action( 'template_redirect', function () {
   $GLOBALS['wp_filesystem']->mkdir( WP_CONTENT_DIR . '/fonts' );
 } );`;
 
-/** As plugins do that compare addresses, and that send whoever comes without https there. */
+/** As plugins do that compare addresses, send whoever comes without https there, and mails by PHP itself. */
 const ADDRESSES = `<?php add_action( 'template_redirect', function () {
   if ( ! is_ssl() ) { wp_redirect( "https://{$_SERVER['HTTP_HOST']}{$_SERVER['REQUEST_URI']}" ); exit; }
   $asked = ( is_ssl() ? 'https' : 'http' ) . "://{$_SERVER['HTTP_HOST']}/";
   0 === strpos( home_url( '/' ), $asked ) || wp_die( 'This is another page.' );
+  mail( 'june@mail.example', 'Rye', 'Is there any?' ) || wp_die( 'It is not sent.' );
   setcookie( 'oven', 'rye', 0, '/', '', is_ssl() );
   foreach ( $_FILES as $sent ) {
     require_once ABSPATH . 'wp-admin/includes/file.php';

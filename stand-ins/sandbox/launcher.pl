@@ -18,7 +18,7 @@ Profile::refuse("single places that can't be started or linked")
   if map { @{ $_->{denied} } } $starts, @profile{qw(file-link signal)};
 
 # The Local app's PHP has these built in; Debian's, which stands in for it, has to be told.
-my @BUILT_IN = qw(mysqlnd mysqli ctype exif fileinfo iconv tokenizer);
+my @BUILT_IN = qw(mysqlnd mysqli pdo pdo_mysql ctype exif fileinfo iconv tokenizer);
 splice @program, 1, 0, map { ('-d', "extension=$_") } @BUILT_IN if $program[0] =~ m{/lightning-services/php-[^/]+/};
 
 arrange_mounts();

@@ -73,8 +73,13 @@ export function isolationFilters(url: string, sentence: string): string {
 add_filter( 'filesystem_method', static function () {
 	return 'direct';
 } );
-// Forms thank whoever tries them.
+// Forms thank whoever tries them, those too that send by PHP itself, where it has no function for that.
 add_filter( 'pre_wp_mail', '__return_true', PHP_INT_MIN );
+if ( PHP_VERSION_ID >= 80000 && ! function_exists( 'mail' ) ) {
+	function mail() {
+		return true;
+	}
+}
 add_filter( 'automatic_updater_disabled', '__return_true' );
 // Many websites lead everybody to https, where nobody answers here, and plugins compare a page's address with the website's. This
 // one is at https in its own eyes, and only what a browser gets and sends is not.
