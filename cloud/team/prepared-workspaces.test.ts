@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   actionRequests,
@@ -12,7 +13,9 @@ import {
   workspaceRequests,
 } from '../../shared/cloud/index.ts';
 import { SUPPORT_ADDRESS } from '../../shared/product.ts';
+import { transaction } from '../database/index.ts';
 import { anyReply, type Person, startTestCloud, type TestCloud } from '../test-cloud.ts';
+import { endCaseWithoutSupport } from './prepared-workspaces.ts';
 
 let cloud: TestCloud;
 let support: Person;
@@ -29,6 +32,7 @@ afterAll(() => cloud.close());
 const { prepare, correctOwner, inviteOwner, supportCase, verifyPreparation } =
   preparedWorkspaceRequests;
 const draft = { operationId: randomUUID(), name: 'Bakery', ownerEmail: ' Ann@Bakery.example' };
+const tokenIn = (mail: number) => /#invite=(\w+)/.exec(cloud.mails.at(mail)?.text ?? '')?.[1] ?? '';
 const workspacesOf = async (person: Person) =>
   (await person.ask(workspaceRequests.list, {})).workspaces.map(({ name }) => name);
 
@@ -75,8 +79,6 @@ test('support prepares a workspace once, its client claims it, and lets support 
   expect(await support.ask(inviteOwner, { org, body: {} })).toEqual({ delivery: 'sent', url: '' });
   expect((await stateFor(support)).invited).toBe(true);
   // The address was mistyped; whoever has the other one claims nothing by what was sent there.
-  const tokenIn = (mail: number) =>
-    /#invite=(\w+)/.exec(cloud.mails.at(mail)?.text ?? '')?.[1] ?? '';
   const former = tokenIn(-1);
   const correct = (ownerEmail: string) => support.ask(correctOwner, { org, body: { ownerEmail } });
   await correct('anna@bakery.example');
@@ -209,11 +211,37 @@ test('a workspace whose client is corrected at the same moment belongs to one of
 
     await correct(ownerEmail);
     await support.ask(inviteOwner, { org, body: {} });
-    const token = /#invite=(\w+)/.exec(cloud.mails.at(-1)?.text ?? '')?.[1] ?? '';
+    const token = tokenIn(-1);
     const answers = await Promise.all([
       client.send(invitationRequests.claim, { body: { token } }),
       correct('anna@bakery.example'),
     ]);
     expect(answers.filter(({ status }) => status === 200)).toHaveLength(1);
   }
+});
+
+test('whoever lets support in while that becomes a teammate reads so, and holds up neither', async () => {
+  const { workspaceId: org } = await support.ask(prepare, {
+    body: { operationId: randomUUID(), name: 'Bakery', ownerEmail: client.user.email },
+  });
+  await cloud.database.updateTable('prepared_workspaces').set({ claimed_at: new Date() }).execute();
+  await cloud.database
+    .insertInto('members')
+    .values({ workspace_id: org, user_id: client.user.id, role: 'owner' })
+    .execute();
+  let begin = () => {};
+  const letIn = new Promise<void>((begun) => {
+    begin = begun;
+  }).then(() => client.send(supportCase, { org, body: { reason: 'Slow' } }));
+  await transaction(cloud.database, async (open) => {
+    await open
+      .updateTable('members')
+      .set({ role: 'editor' })
+      .where('user_id', '=', support.user.id)
+      .execute();
+    begin();
+    await setTimeout(200);
+    await endCaseWithoutSupport(open, org);
+  });
+  expect((await letIn).error).toContain('belongs to your team already');
 });

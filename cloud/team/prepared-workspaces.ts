@@ -171,6 +171,8 @@ export const changeSupportCase = (
   { owner, reason }: { owner: User; reason: string | null },
 ) =>
   transaction(database, async (open) => {
+    // First, as wherever somebody joins or leaves: in another order the two could wait for each other.
+    if (reason !== null) await joinAsSupport(open, workspace);
     const changed = await open
       .updateTable('prepared_workspaces')
       .set({ support_until: reason === null ? null : new Date(Date.now() + CASE) })
@@ -179,10 +181,7 @@ export const changeSupportCase = (
       .returning('workspace_id')
       .executeTakeFirst();
     if (!changed) throw new Refusal(403, 'Support cases belong to workspaces that were prepared.');
-    if (reason !== null) {
-      await joinAsSupport(open, workspace);
-      await tellSupport(open, workspace, { owner, reason });
-    }
+    if (reason !== null) await tellSupport(open, workspace, { owner, reason });
     await open
       .insertInto('support_activity')
       .values({
