@@ -171,16 +171,20 @@ export const changeSupportCase = (
   { owner, reason }: { owner: User; reason: string | null },
 ) =>
   transaction(database, async (open) => {
-    // First, as wherever somebody joins or leaves: in another order the two could wait for each other.
+    const known = await open
+      .selectFrom('prepared_workspaces')
+      .select('workspace_id')
+      .where('workspace_id', '=', workspace)
+      .where('claimed_at', 'is not', null)
+      .executeTakeFirst();
+    if (!known) throw new Refusal(403, 'Support cases belong to workspaces that were prepared.');
+    // Before the case, as wherever somebody joins or leaves: in another order the two could wait for each other.
     if (reason !== null) await joinAsSupport(open, workspace);
-    const changed = await open
+    await open
       .updateTable('prepared_workspaces')
       .set({ support_until: reason === null ? null : new Date(Date.now() + CASE) })
       .where('workspace_id', '=', workspace)
-      .where('claimed_at', 'is not', null)
-      .returning('workspace_id')
-      .executeTakeFirst();
-    if (!changed) throw new Refusal(403, 'Support cases belong to workspaces that were prepared.');
+      .execute();
     if (reason !== null) await tellSupport(open, workspace, { owner, reason });
     await open
       .insertInto('support_activity')
